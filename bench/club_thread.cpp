@@ -1,6 +1,6 @@
 // Typing a long post beside checking it, and a thread of many posts beside one of few.
 #include "app/ui/clubs/thread_views.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "bench/bench.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"

@@ -1,5 +1,5 @@
 // Typing a comment beneath a long thread beside a short one.
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/social/comments_model.h"
 #include "bench/bench.h"
 #include "tests/fakes/clients.h"

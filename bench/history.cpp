@@ -1,5 +1,5 @@
 // A reading history: the preview of a large file, and new rows that land in the open sheet.
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/social/import.h"
 #include "bench/bench.h"
 #include "core/model/csv.h"

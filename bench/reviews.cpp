@@ -1,6 +1,6 @@
 // Showing and hiding the spoilers of one review, among many beside among few.
 #include "app/ui/book/community.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "bench/bench.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"

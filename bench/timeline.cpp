@@ -1,5 +1,5 @@
 // The timeline with many posts beside the same with few, and what a burst of new ones costs.
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/timeline/views.h"
 #include "bench/bench.h"
 #include "tests/fakes/clients.h"

@@ -9,7 +9,7 @@
 #include "app/ui/design/icons.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/highlights/model.h"
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/phone_navigator.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"

@@ -1,6 +1,6 @@
 #pragma once
 #include "app/gallery/books.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "tests/fakes/clients.h"
 
 namespace gallery {

@@ -1,6 +1,6 @@
 #pragma once
 #include "app/shell/updates.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 
 namespace shell {
 

@@ -2,7 +2,7 @@
 #include "app/shell/layout.h"
 #include "app/shell/updates.h"
 #include "app/shell/widget_refresher.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/reader/window.h"
 
 namespace shell {

@@ -7,7 +7,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/design/toast_view.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/base/files.h"
 

@@ -1,9 +1,9 @@
 #include "app/ui/book/community.h"
 
-#include "app/ui/book/rate_read.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/lists.h"
+#include "app/ui/social/rate_read.h"
 #include "app/ui/timeline/views.h"
 
 namespace app {

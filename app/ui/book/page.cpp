@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "app/ui/book/community.h"
+#include "app/ui/book/phone/views.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/clubs/views.h"
@@ -9,7 +10,6 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/lore/views.h"
-#include "app/ui/phone/book/views.h"
 #include "app/ui/reading/views.h"
 #include "core/base/enumeration.h"
 #include "core/base/text.h"

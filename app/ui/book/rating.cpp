@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "app/ui/book/community.h"
-#include "app/ui/book/rate_read.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/rate_read.h"
 #include "core/model/library/texts.h"
 #include "core/model/social/texts.h"
 

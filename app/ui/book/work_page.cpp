@@ -1,4 +1,5 @@
 #include "app/ui/book/community.h"
+#include "app/ui/book/phone/views.h"
 #include "app/ui/book/views.h"
 #include "app/ui/book/work_model.h"
 #include "app/ui/catalog/views.h"
@@ -8,7 +9,6 @@
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/lore/views.h"
-#include "app/ui/phone/book/views.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"

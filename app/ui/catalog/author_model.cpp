@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/ui/catalog/work_tile.h"
+#include "app/ui/library/work_tile.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/interface/book_page.h"

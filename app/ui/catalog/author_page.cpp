@@ -2,12 +2,12 @@
 
 #include "app/ui/catalog/author_model.h"
 #include "app/ui/catalog/views.h"
-#include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
+#include "app/ui/library/work_tile.h"
 #include "core/base/text.h"
 #include "core/model/catalog/work.h"
 

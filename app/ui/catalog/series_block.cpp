@@ -1,7 +1,7 @@
 #include "app/ui/catalog/series_model.h"
 #include "app/ui/catalog/views.h"
-#include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/library/work_tile.h"
 #include "core/base/text.h"
 
 namespace app {

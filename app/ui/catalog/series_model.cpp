@@ -1,6 +1,6 @@
 #include "app/ui/catalog/series_model.h"
 
-#include "app/ui/book/rate_read.h"
+#include "app/ui/social/rate_read.h"
 #include "core/interface/book_page.h"
 #include "core/json/value.h"
 

@@ -2,12 +2,12 @@
 
 #include "app/ui/catalog/series_model.h"
 #include "app/ui/catalog/views.h"
-#include "app/ui/catalog/work_tile.h"
-#include "app/ui/design/hero_target.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/share.h"
+#include "app/ui/library/hero_target.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/lore/views.h"
 
 namespace app {

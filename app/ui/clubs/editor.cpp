@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/list_model.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/form_sheet.h"

@@ -1,7 +1,7 @@
 // The sheet that invites readers by name and hands out links.
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/person.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/share.h"
 #include "app/ui/library/window_toasts.h"

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <utility>
 
+#include "app/ui/library/posts.h"
 #include "app/ui/social/model.h"
-#include "app/ui/social/posts.h"
 #include "core/model/clubs/club.h"
 
 namespace app {

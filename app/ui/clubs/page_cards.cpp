@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/page.h"
 #include "app/ui/clubs/rows.h"
 #include "app/ui/clubs/times.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/links.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"

@@ -1,7 +1,7 @@
 #include "app/ui/clubs/editor.h"
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/page.h"
 #include "app/ui/clubs/rows.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/empty.h"
 #include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "app/ui/catalog/work_picker.h"
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/window_toasts.h"
+#include "app/ui/library/work_picker.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/interface/clubs.h"
 #include "core/model/social/optimistic.h"

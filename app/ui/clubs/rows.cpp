@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/avatar_stack.h"

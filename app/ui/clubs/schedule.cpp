@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "app/ui/catalog/work_picker.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/work_picker.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/interface/clubs.h"
 

@@ -1,6 +1,6 @@
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/review_card.h"

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <span>
 
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/thread_views.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"

@@ -1,7 +1,7 @@
 #include "app/ui/library/account.h"
 
-#include "app/ui/library/app_model.h"
 #include "app/ui/library/leave_question.h"
+#include "app/ui/program/app_model.h"
 
 namespace app {
 

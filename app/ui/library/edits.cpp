@@ -4,7 +4,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/phone_navigator.h"
 #include "core/interface/reading.h"
 
 namespace app {

@@ -8,7 +8,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/model.h"
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/phone_navigator.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/reading/year_model.h"
 #include "app/ui/social/lists.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "app/ui/account/settings_model.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/social/posts.h"
+#include "app/ui/library/posts.h"
+#include "app/ui/library/settings_model.h"
 #include "core/base/text.h"
 
 namespace app {

@@ -1,7 +1,7 @@
 // All lore of a book or series.
 #include <algorithm>
 
-#include "app/ui/catalog/work_tile.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/lore/parts.h"
 #include "core/base/words.h"
 

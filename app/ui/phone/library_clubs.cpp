@@ -1,9 +1,9 @@
 #include <ranges>
 
-#include "app/ui/catalog/work_tile.h"
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/list_model.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/phone/library.h"
 #include "app/ui/phone/rows.h"
 #include "core/model/clubs/texts.h"

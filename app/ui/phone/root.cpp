@@ -1,6 +1,6 @@
 // The four tabs and their stacks.
+#include "app/ui/library/hero.h"
 #include "app/ui/library/window_toasts.h"
-#include "app/ui/phone/hero.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/window/views.h"
 #include "view/touch.h"

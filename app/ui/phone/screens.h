@@ -2,7 +2,7 @@
 // The screens of the phone layout. Each brings its own title and toolbar; the way back, the paper and the tab bar below
 // it come from the root. A screen is only asked for when its feature is there.
 
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/phone_navigator.h"
 
 namespace app {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/ui/book/read_button.h"
 #include "app/ui/design/links.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/reader/read_button.h"
 #include "core/base/text.h"
 #include "core/json/record.h"
 #include "core/model/reading/board.h"

@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "app/ui/catalog/work_tile.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/reading/views.h"
 #include "core/base/words.h"
 

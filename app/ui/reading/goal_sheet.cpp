@@ -1,6 +1,6 @@
-#include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/reading/year.h"
 

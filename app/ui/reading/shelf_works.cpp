@@ -1,7 +1,7 @@
-#include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/reading/views.h"
 
 namespace app {

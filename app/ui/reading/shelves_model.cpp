@@ -5,7 +5,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/phone_navigator.h"
 #include "core/base/text.h"
 #include "core/interface/shelves.h"
 #include "core/model/library/texts.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/work_tile.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/model/library/texts.h"

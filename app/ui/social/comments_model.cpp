@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/design/texts.h"
-#include "app/ui/social/posts.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/social/work_model.h"
 #include "core/base/text.h"
 #include "core/interface/community.h"

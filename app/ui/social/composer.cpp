@@ -2,9 +2,9 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/mentions.h"
-#include "app/ui/social/posts.h"
 #include "app/ui/social/share_quote.h"
 #include "core/base/merge.h"
 #include "core/base/text.h"

@@ -1,5 +1,5 @@
-#include "app/ui/catalog/work_picker.h"
 #include "app/ui/design/covers.h"
+#include "app/ui/library/work_picker.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/import.h"
 #include "core/base/words.h"

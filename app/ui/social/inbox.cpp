@@ -1,6 +1,6 @@
 #include "app/ui/social/inbox.h"
 
-#include "app/ui/clubs/emblem.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/empty.h"
 #include "app/ui/social/inbox_model.h"
 #include "app/ui/social/paging.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/library/leave_question.h"
-#include "app/ui/social/posts.h"
+#include "app/ui/library/posts.h"
 #include "core/base/merge.h"
 #include "core/interface/community.h"
 #include "core/model/social/optimistic.h"

@@ -1,7 +1,7 @@
 #include "app/ui/social/model.h"
 
 #include "app/ui/library/leave_question.h"
-#include "app/ui/social/posts.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/report.h"
 #include "core/interface/social.h"

@@ -1,8 +1,8 @@
 #include "app/ui/social/report.h"
 
+#include "app/ui/library/posts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/model.h"
-#include "app/ui/social/posts.h"
 #include "core/interface/social.h"
 #include "core/model/social/forms.h"
 

@@ -1,8 +1,8 @@
 #include "app/ui/social/share_quote.h"
 
 #include "app/ui/design/looks.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/social/form_sheet.h"
-#include "app/ui/social/posts.h"
 #include "app/ui/social/work_model.h"
 #include "core/base/text.h"
 #include "core/interface/highlights.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/model.h"
 #include "app/ui/clubs/times.h"
+#include "app/ui/design/emblem.h"
 #include "core/interface/clubs.h"
 #include "core/model/clubs/texts.h"
 #include "core/model/timeline/texts.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/ui/book/rate_read.h"
 #include "app/ui/social/people_model.h"
+#include "app/ui/social/rate_read.h"
 #include "core/interface/social.h"
 #include "core/interface/timeline.h"
 

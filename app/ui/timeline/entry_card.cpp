@@ -1,4 +1,4 @@
-#include "app/ui/clubs/emblem.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/ages.h"
 #include "app/ui/timeline/club_cards.h"

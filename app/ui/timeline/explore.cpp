@@ -4,10 +4,10 @@
 
 #include "app/ui/catalog/explore_model.h"
 #include "app/ui/clubs/rows.h"
-#include "app/ui/design/hero_target.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/samples.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/hero_target.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/views.h"
 #include "core/base/text.h"

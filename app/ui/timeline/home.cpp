@@ -1,8 +1,8 @@
 // The head of the timeline, and its place in the sidebar.
 #include <ctime>
 
-#include "app/ui/design/hero_target.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/library/hero_target.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/social/ages.h"

@@ -1,5 +1,5 @@
-#include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/times.h"
+#include "app/ui/design/emblem.h"
 #include "app/ui/design/share.h"
 #include "app/ui/social/quote_block.h"
 #include "app/ui/timeline/club_cards.h"

@@ -1,7 +1,7 @@
 #pragma once
 // The parts of the library's window that others put into it. Each is in the file of its name.
 
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 
 namespace app {
 

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "app/ui/clubs/thread_model.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "core/base/files.h"
 #include "core/interface/clubs.h"
 #include "local/sample/catalog.h"

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <random>
 
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/window/views.h"
 #include "local/sample/books.h"
 #include "tests/core/features/desk.h"

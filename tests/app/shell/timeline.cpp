@@ -1,5 +1,5 @@
 // Two readers take turns at one computer, over the real core.
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/timeline/model.h"
 #include "local/sample/catalog.h"
 #include "tests/fakes/surroundings.h"

@@ -10,15 +10,15 @@
 #include <set>
 #include <sstream>
 
-#include "app/ui/account/settings_model.h"
 #include "app/ui/book/page_model.h"
-#include "app/ui/book/rate_read.h"
 #include "app/ui/highlights/review_model.h"
+#include "app/ui/library/settings_model.h"
 #include "app/ui/reader/model.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/reads_model.h"
 #include "app/ui/reading/year_model.h"
+#include "app/ui/social/rate_read.h"
 #include "app/ui/window/views.h"
 #include "core/features/features.h"
 #include "core/interface/shelves.h"

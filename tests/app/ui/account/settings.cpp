@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "app/ui/account/plan.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"

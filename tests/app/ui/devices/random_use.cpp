@@ -1,6 +1,6 @@
 #include "app/ui/devices/model.h"
-#include "app/ui/library/app_model.h"
 #include "app/ui/library/leave_question.h"
+#include "app/ui/program/app_model.h"
 #include "tests/app/late.h"
 #include "tests/fakes/clients.h"
 #include "tests/support/clock.h"

@@ -1,7 +1,7 @@
 // From the first list to a changed title, without a window.
 #include <gtest/gtest.h>
 
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 

@@ -1,7 +1,7 @@
 #include "app/ui/account/settings.h"
-#include "app/ui/account/settings_model.h"
 #include "app/ui/catalog/explore_model.h"
 #include "app/ui/library/enrichment.h"
+#include "app/ui/library/settings_model.h"
 #include "app/ui/social/model.h"
 #include "app/ui/timeline/explore.h"
 #include "tests/app/ui/phone/phone.h"

@@ -2,7 +2,7 @@
 #include <random>
 
 #include "app/ui/clubs/meeting.h"
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/social/composer.h"
 #include "app/ui/social/inbox_model.h"
 #include "app/ui/social/lists_model.h"

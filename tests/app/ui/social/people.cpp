@@ -1,11 +1,11 @@
 #include <random>
 
-#include "app/ui/book/rate_read.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/profile_views.h"
+#include "app/ui/social/rate_read.h"
 #include "app/ui/social/report.h"
 #include "app/ui/timeline/model.h"
 #include "tests/app/ui/screen.h"

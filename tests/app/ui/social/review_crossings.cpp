@@ -1,10 +1,10 @@
 // A restless reader on one work, with answers that come late, in any order, or as failures.
-#include "app/ui/book/rate_read.h"
-#include "app/ui/library/app_model.h"
 #include "app/ui/library/leave_question.h"
+#include "app/ui/library/posts.h"
+#include "app/ui/program/app_model.h"
 #include "app/ui/social/composer.h"
-#include "app/ui/social/posts.h"
 #include "app/ui/social/profile_form.h"
+#include "app/ui/social/rate_read.h"
 #include "app/ui/social/report.h"
 #include "tests/app/late.h"
 #include "tests/fakes/clients.h"

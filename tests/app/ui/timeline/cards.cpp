@@ -1,7 +1,7 @@
 #include "app/ui/timeline/cards.h"
 
-#include "app/ui/book/rate_read.h"
 #include "app/ui/social/ages.h"
+#include "app/ui/social/rate_read.h"
 #include "app/ui/social/report.h"
 #include "app/ui/timeline/views.h"
 #include "core/base/time.h"

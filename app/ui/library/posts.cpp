@@ -1,4 +1,4 @@
-#include "app/ui/social/posts.h"
+#include "app/ui/library/posts.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "app/ui/book/community.h"
+#include "app/ui/book/phone/views.h"
 #include "app/ui/book/views.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/phone/book/views.h"
 
 namespace app {
 

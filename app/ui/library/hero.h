@@ -4,8 +4,8 @@
 #include <map>
 #include <set>
 
-#include "app/ui/design/hero_target.h"
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/hero_target.h"
+#include "app/ui/library/phone_navigator.h"
 
 namespace app {
 

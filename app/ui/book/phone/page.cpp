@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "app/ui/book/community.h"
+#include "app/ui/book/phone/views.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/clubs/views.h"
@@ -8,7 +9,6 @@
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/lore/views.h"
-#include "app/ui/phone/book/views.h"
 #include "app/ui/social/work_model.h"
 #include "core/base/enumeration.h"
 

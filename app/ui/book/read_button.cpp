@@ -1,4 +1,4 @@
-#include "app/ui/reader/read_button.h"
+#include "app/ui/book/read_button.h"
 
 #include "app/ui/design/looks.h"
 #include "app/ui/library/model.h"

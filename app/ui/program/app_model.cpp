@@ -1,4 +1,4 @@
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 
 #include "app/ui/design/texts.h"
 #include "core/base/log.h"

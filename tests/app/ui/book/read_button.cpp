@@ -1,8 +1,8 @@
-#include "app/ui/reader/read_button.h"
+#include "app/ui/book/read_button.h"
 
 #include <gtest/gtest.h>
 
-#include "app/ui/library/app_model.h"
+#include "app/ui/program/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"

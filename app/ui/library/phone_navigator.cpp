@@ -1,4 +1,4 @@
-#include "app/ui/phone/navigator.h"
+#include "app/ui/library/phone_navigator.h"
 
 #include <algorithm>
 

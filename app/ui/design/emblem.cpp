@@ -1,4 +1,4 @@
-#include "app/ui/clubs/emblem.h"
+#include "app/ui/design/emblem.h"
 
 #include "app/ui/design/placeholder.h"
 #include "core/base/text.h"

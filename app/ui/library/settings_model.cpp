@@ -1,4 +1,4 @@
-#include "app/ui/account/settings_model.h"
+#include "app/ui/library/settings_model.h"
 
 namespace app {
 

@@ -1,4 +1,4 @@
-#include "app/ui/phone/hero.h"
+#include "app/ui/library/hero.h"
 
 #include <gtest/gtest.h>
 

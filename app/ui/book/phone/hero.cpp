@@ -1,11 +1,11 @@
 #include "app/ui/book/community.h"
-#include "app/ui/book/rate_read.h"
+#include "app/ui/book/phone/views.h"
+#include "app/ui/book/read_button.h"
 #include "app/ui/book/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/phone/book/views.h"
-#include "app/ui/reader/read_button.h"
 #include "app/ui/reading/progress_update.h"
+#include "app/ui/social/rate_read.h"
 #include "core/model/social/texts.h"
 
 namespace app {

@@ -1,8 +1,8 @@
-#include "app/ui/book/rate_read.h"
+#include "app/ui/social/rate_read.h"
 
 #include <algorithm>
 
-#include "app/ui/social/posts.h"
+#include "app/ui/library/posts.h"
 #include "core/interface/social.h"
 #include "core/model/social/rating.h"
 

@@ -1,4 +1,4 @@
-#include "app/ui/catalog/work_tile.h"
+#include "app/ui/library/work_tile.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "app/ui/book/phone/views.h"
 #include "app/ui/book/views.h"
-#include "app/ui/phone/book/views.h"
 
 namespace app {
 

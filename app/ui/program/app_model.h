@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "app/ui/account/settings_model.h"
 #include "app/ui/account/sign_in_model.h"
 #include "app/ui/library/model.h"
+#include "app/ui/library/settings_model.h"
 
 namespace app {
 

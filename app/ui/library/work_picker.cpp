@@ -1,4 +1,4 @@
-#include "app/ui/catalog/work_picker.h"
+#include "app/ui/library/work_picker.h"
 
 #include <span>
 
