@@ -63,6 +63,7 @@ core::Call<std::vector<model::BookDevicePresence>> FakeDeviceClient::presence(Id
           if (there.library_book_id != book) continue;
           copy.state = there.title == library_.book(book).metadata.title ? on_device : update_available;
           copy.device_key = there.device_key;
+          copy.is_kept = there.is_kept;
         }
       }
     return all;
@@ -171,6 +172,7 @@ core::Id FakeDeviceClient::add(Book& book) {
   model::BookSummary& added = library_.books.emplace_back();
   added.id = library_.new_id();
   added.metadata.title = book.title;
+  book.is_kept = true;
   return *(book.library_book_id = added.id);
 }
 

@@ -27,8 +27,12 @@ class FakeDeviceClient final : public interface::DeviceClient {
   Reader& plug(const std::string& id, const std::string& name);
   Book& put(const std::string& id, const std::string& title, const std::optional<core::Id>& copy_of = {}) {
     const std::string key = id + "/" + std::to_string(++keys_);
-    return readers.at(id).books.emplace_back(
-        Book{.device_key = key, .path = key, .title = title, .library_book_id = copy_of, .can_update_in_place = true});
+    return readers.at(id).books.emplace_back(Book{.device_key = key,
+                                                  .path = key,
+                                                  .title = title,
+                                                  .library_book_id = copy_of,
+                                                  .is_kept = copy_of.has_value(),
+                                                  .can_update_in_place = true});
   }
   void unplug(const std::string& id);
   void changed() { changes_.send({}); }

@@ -222,7 +222,7 @@ void DevicesModel::requestDelete(const Ids& keys) {
     if (!keys.contains(book.device_key)) continue;
     removal.titles[book.device_key] = book.title;
     removal.onlyCopies += !book.library_book_id;
-    removal.hasDoubtful |= book.may_be_another;
+    removal.hasDoubtful |= book.library_book_id && !book.is_kept;
   }
   if (!removal.titles.empty() && canDelete(*selected())) pendingDelete = removal;
 }
@@ -232,7 +232,8 @@ void DevicesModel::requestDelete(const model::BookDevicePresence& copy) {
   if (!device || !copy.device_key || !device->can(&Capabilities::delete_books)) return;
   if (activity) return say(busyText(*device), Toast::failure);
   const auto book = library.clients.core->book(copy.book_id);
-  pendingDelete = Removal{device->id, {{*copy.device_key, book ? displayTitle(*book) : *copy.device_key}}, !book};
+  pendingDelete = Removal{
+      device->id, {{*copy.device_key, book ? displayTitle(*book) : *copy.device_key}}, !book, book && !copy.is_kept};
 }
 
 void DevicesModel::confirmDelete(const Removal& confirmed) {

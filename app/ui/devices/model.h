@@ -49,7 +49,7 @@ class DevicesModel final : public AccountModel {
     std::string deviceID;
     std::map<std::string, std::string> titles;  // by key
     std::size_t onlyCopies = 0;                 // books that the library does not have
-    bool hasDoubtful = false;                   // or may not have
+    bool hasDoubtful = false;                   // or may have only in another edition
     bool operator==(const Removal&) const = default;
   };
   struct LinkedEdit {  // of the library's copy of a reader's book

@@ -45,7 +45,8 @@ void list_books(DeviceService& service, const std::string& id, const DeviceRepor
 void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& report) {
   auto books = std::make_shared<const OpenDevice::Books>(job.run(
       [&] { return job.device().list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop()); }));
-  service.store.complete_links(job.reader().info.stable_id, *books);
+  const bool is_disk = !job.reader().info.volumes.empty();
+  service.store.complete_links(job.reader().info.stable_id, *books, is_disk);
   job.reader().known.lock()->books.swap(books);
   service.changed();
 }
@@ -135,8 +136,9 @@ std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, con
     const Match match = listing.match(book);
     if (match) detail.library_book_id = match.book;
     detail.may_be_another = match && !match.is_sure();
+    detail.is_kept = match.sign == Match::file;
     detail.read_only_reason = model::edit_access(book, kind);
-    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books) && match.sign == Match::file;
+    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books) && detail.is_kept;
     if (const auto facts = progress.find(book.device_key); facts != progress.end())
       detail.progress = model::progress_view(facts->second, family);
     auto protection = listing.library->protection(detail.library_book_id.value_or(core::Id()));

@@ -112,7 +112,8 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
         const model::DeviceBook& file = *copy->second;
         if (format && is_other_edition(file.format, *format)) continue;
         const bool is_current = !book || !is_outdated(file, listing.link(file), *book, has_metadata);
-        if (is_current || !here.device_key) here.device_key = file.device_key;
+        if (is_current || !here.device_key)
+          here.device_key = file.device_key, here.is_kept = listing.match(file).sign == Match::file;
         here.state = is_current ? State::on_device : State::update_available;
       }
     }

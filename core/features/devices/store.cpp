@@ -1,7 +1,5 @@
 #include "core/features/devices/store.h"
 
-#include <algorithm>
-
 #include "core/base/ascii.h"
 #include "core/base/files.h"
 #include "core/features/devices/devices.h"
@@ -137,10 +135,7 @@ DeviceLinks DeviceStore::links(const std::string& device) {
         link.sent = decoded<model::BookMetadata>(rows.optional_text(2));
         if (!rows.is_null(3)) link.size = rows.integer(3);
         link.title = rows.text(4);
-        const bool is_old_guess = !link.sent && !link.title.empty();  // from before signs were noted
-        link.sign = !rows.is_null(5) ? static_cast<Match::Sign>(rows.integer(5))
-                    : is_old_guess   ? Match::likeness
-                                     : Match::file;
+        link.sign = rows.is_null(5) ? Match::likeness : static_cast<Match::Sign>(rows.integer(5));
       }
       return links;
     });
@@ -150,16 +145,25 @@ DeviceLinks DeviceStore::links(const std::string& device) {
   }
 }
 
-void DeviceStore::complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed) {
-  const DeviceLinks known = links(device);
-  if (std::ranges::all_of(known, [](const auto& link) { return link.second.size.has_value(); })) return;
+void DeviceStore::complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed,
+                                 bool notes_ours) {
   only_log(devices_log, "device links not completed", [&] {
     with_database([&](core::Database& database) {
       core::Transaction all(database);
-      for (const model::DeviceBook& book : listed)
+      const char* const incomplete = "SELECT 1 FROM device_links WHERE device = ?1 AND (size IS NULL OR sign IS NULL)";
+      if (!database.query(incomplete, device).next()) return;
+      for (const model::DeviceBook& book : listed) {
+        // Older versions noted no signs, and guesses too, in the words of the listing. The next look tells anew.
+        database.run(
+            "DELETE FROM device_links WHERE device = ?1 AND device_key = ?2 AND sign IS NULL "
+            "AND (?3 OR sent IS NULL OR sent = ?4)",
+            device, book.device_key, notes_ours, json::encode(book.metadata));
         database.run(
             "UPDATE device_links SET size = ?3, title = ?4 WHERE device = ?1 AND device_key = ?2 AND size IS NULL",
             device, book.device_key, book.size, book.metadata.title);
+        database.run("UPDATE device_links SET sign = ?3 WHERE device = ?1 AND device_key = ?2 AND sign IS NULL", device,
+                     book.device_key, static_cast<int>(Match::file));
+      }
       all.commit();
     });
   });

@@ -46,7 +46,8 @@ class DeviceStore final : public devices::PendingDeviceOps, public devices::List
 
   // These four only log a failure: the book is on the reader, or gone from it, all the same.
   DeviceLinks links(const std::string& device);
-  void complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed);
+  // After each listing. `notes_ours`: the reader itself tells which of its files Quarrendel has put there.
+  void complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed, bool notes_ours);
   void save_link(const std::string& device, const std::string& device_key, const DeviceLink& link);
   void remove_link(const std::string& device, const std::string& device_key);
 

@@ -24,7 +24,7 @@ model::BookMetadata telling(model::BookMetadata book);
 // The one answer to which book of the library a file or a note is of. Only a sure one may change or remove anything, or
 // give a book what was read and marked. One that only may be it is for showing, asking, and not adding it once more.
 struct Match {
-  // What says so, the surest first. The last two are guesses.
+  // What says so, the surest first. The last two are guesses. Stored by their numbers.
   enum Sign {
     file,        // the library has these very bytes, or Quarrendel has put them there
     identifier,  // they share one

@@ -40,6 +40,7 @@ struct DeviceBookDetail {
   std::vector<Identifier> identifiers;
   std::optional<core::Id> library_book_id;
   bool may_be_another = false;  // that has the name of the library's book
+  bool is_kept = false;         // the library has this very file, or the one that it was made from
   std::optional<std::string> read_only_reason;
   bool can_update_in_place = false;
   std::optional<DeviceReadingProgress> progress;
@@ -54,6 +55,7 @@ struct BookDevicePresence {
   std::string device_id, device_name;
   DevicePresenceState state{};
   std::optional<std::string> device_key;  // where it is on the reader
+  bool is_kept = false;                   // as in DeviceBookDetail
   bool operator==(const BookDevicePresence&) const = default;
 };
 std::string presence_label(const BookDevicePresence& presence);  // "Update available on Kobo Clara"

@@ -294,12 +294,21 @@ TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
 
 TEST_F(Devices, ABookOfALikeNameIsNotCalledKeptAndCanBeAdded) {
   open();
-  client.readers.at("kobo").books[0].may_be_another = true;
-  devices.listBooks("kobo");
-  settle();
   inspect("kobo/1");
   page.press("Remove…");
-  EXPECT_FALSE(page.sheet().text().contains("stays in your library"));
+  EXPECT_TRUE(page.sheet().text().contains("stays in your library"));
+  page.sheet().press("Cancel");
+  fakes::FakeDeviceClient::Book& book = client.readers.at("kobo").books[0];
+  book.may_be_another = true, book.is_kept = false;
+  devices.listBooks("kobo");
+  settle();
+  page.press("Remove…");
+  EXPECT_TRUE(page.sheet().text().contains("so this may be the only copy."));
+  page.sheet().press("Cancel");
+  devices.requestDelete(
+      {.book_id = fakes::id(1), .device_id = "kobo", .device_key = "kobo/1"});  // from the book's page
+  settle();
+  EXPECT_TRUE(page.sheet().text().contains("so this may be the only copy."));
   page.sheet().press("Cancel");
   page.press("Add to Library");
   settle();

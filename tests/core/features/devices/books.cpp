@@ -379,11 +379,14 @@ TEST_P(OnEveryReader, AFileThatSomebodyElseHasPutThereStaysAsItIs) {
   put(path, there);
   EXPECT_EQ(presence(book), Presence::on_device);
   if (kind != "mtp") sync();
+  EXPECT_FALSE(features::presence(devices, {book}, {}).at(0).is_kept);  // who removes it may lose the remarks
+  EXPECT_FALSE(detail("Persuasion").is_kept);
   const std::size_t before = details().size();
   for (const char* title : {"Persuasion: A Novel", "A Novel of Persuasion", "Persuaded"}) {
     retitle(book, title);
     send({book});
     EXPECT_EQ(presence(book), Presence::on_device) << title;
+    EXPECT_TRUE(features::presence(devices, {book}, {}).at(0).is_kept);
   }
   EXPECT_EQ(details().size(), before + 1);
   EXPECT_EQ(core::read_file(hub.folder / kind / "main" / path, 1 << 20), there);
@@ -404,6 +407,28 @@ TEST_P(OnEveryReader, ABookIsNotThereThoughOneOfALikeNameIs) {
   }
   EXPECT_EQ(presence(signs), Presence::not_on_device);
   EXPECT_EQ(presence(nameless), Presence::not_on_device);
+}
+
+TEST_P(OnEveryReader, WhatAnOlderVersionTookForTheLibrarysIsLookedAtAnew) {
+  const Id signs = import("cpp.epub", epub("C++ by Night")), sent = import("dune.epub", epub("Dune"));
+  connect(GetParam());
+  const std::string other = epub("C by Night");
+  const bool is_kindle = kind.starts_with("kindle");
+  put((is_kindle        ? "documents/C by Night - Ada Ek.azw3"
+       : kind == "kobo" ? "C by Night - Ada Ek.epub"
+                        : "Books/C by Night - Ada Ek.epub"),
+      is_kindle ? convert::to_azw3(other, [](float) {}, {}).bytes : other);
+  const auto key = send({sent}).at(0).device_key;
+  const auto reader = devices.reader(id);
+  for (const model::DeviceBook& book : *reader->books())
+    if (book.device_key != key)
+      devices.store.save_link(reader->info.stable_id, book.device_key, {signs, book.metadata, book.size});
+  core::Database(core.data_folder.path / "devices/devices.sqlite3").run("UPDATE device_links SET sign = NULL");
+  list();
+  EXPECT_EQ(presence(signs), Presence::not_on_device);
+  retitle(sent, "Arrakis");
+  EXPECT_EQ(send({sent}).at(0).problem, std::nullopt);
+  EXPECT_EQ(std::ranges::count(details(), sent, &model::DeviceBookDetail::library_book_id), 1);
 }
 
 TEST_P(OnEveryReader, AnotherEditionComesInPlaceOfTheOneThatTheLibraryHasDeleted) {

@@ -61,23 +61,44 @@ TEST_F(DeviceDatabase, ALinkIsReplacedWholeAndBelongsToOneReader) {
 
 TEST_F(DeviceDatabase, ALinkIsOfTheFileThatWasListedFirst) {
   const core::Id emma = core::Id::random();
-  store.reset();
-  core::Database(path).script(  // as older versions have made it
-      "DROP TABLE device_links; CREATE TABLE device_links (device TEXT NOT NULL, device_key TEXT NOT NULL, "
-      "book_id TEXT NOT NULL, sent TEXT, PRIMARY KEY (device, device_key));");
-  core::Database(path).run("INSERT INTO device_links VALUES ('kobo', 'a.epub', ?, NULL)", emma.text());
-  reopen();
+  store->save_link("kobo", "a.epub", {emma});
   const auto is_of = [&](std::uint64_t size, const char* title) {
     return store->links("kobo").at("a.epub").is_of({.device_key = "a.epub", .size = size, .metadata = {title}});
   };
   EXPECT_TRUE(is_of(4, "Emma"));
   for (const std::uint64_t size : {3, 4})
-    store->complete_links("kobo", {{.device_key = "a.epub", .size = size, .metadata = {"Emma"}}});
+    store->complete_links("kobo", {{.device_key = "a.epub", .size = size, .metadata = {"Emma"}}}, true);
   EXPECT_TRUE(is_of(3, "Emma"));
   EXPECT_FALSE(is_of(4, "Emma"));
   EXPECT_FALSE(is_of(3, "Persuasion"));
   store->save_link("kobo", "a.epub", {emma});
   EXPECT_TRUE(is_of(5, "Persuasion"));
+}
+
+TEST_F(DeviceDatabase, OnlyWhatAnOlderVersionHasSentIsStillKnownByItsLink) {
+  const core::Id emma = core::Id::random();
+  store.reset();
+  core::Database(path).script(  // as the first version made it
+      "DROP TABLE device_links; CREATE TABLE device_links (device TEXT NOT NULL, device_key TEXT NOT NULL, "
+      "book_id TEXT NOT NULL, sent TEXT, PRIMARY KEY (device, device_key));");
+  const std::vector<model::DeviceBook> listed{{.device_key = "a.epub", .size = 3, .metadata = {"Emma"}}};
+  const std::string as_listed = json::encode(listed[0].metadata),
+                    as_sent = json::encode(model::BookMetadata{.title = "Emma", .publisher = "Hill"});
+  for (const auto& [sent, notes_ours, is_ours] : {std::tuple(std::optional<std::string>(), false, false),
+                                                  {as_listed, false, false},
+                                                  {as_sent, false, true},
+                                                  {as_sent, true, false}}) {  // the reader itself will tell
+    core::Database(path).run(
+        "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent) "
+        "VALUES ('kobo', 'a.epub', ?, ?)",
+        emma.text(), sent);
+    reopen();
+    store->complete_links("kobo", listed, notes_ours);
+    const auto links = store->links("kobo");
+    ASSERT_EQ(links.contains("a.epub"), is_ours) << sent.value_or("") << notes_ours;
+    if (is_ours) { EXPECT_EQ(links.at("a.epub").sign, features::Match::file); }
+    store.reset();
+  }
 }
 
 TEST_F(DeviceDatabase, EditsWaitInTheirOrderPastOneThatCannotBeRead) {
