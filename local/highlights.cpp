@@ -11,10 +11,13 @@
 #include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/base/workers.h"
+#include "core/features/library/match.h"
 #include "core/formats/zip_writer.h"
 #include "core/model/csv.h"
 #include "core/model/highlights/import.h"
+#include "core/model/library/texts.h"
 #include "core/sync/highlight.h"
+#include "core/sync/layered.h"
 #include "core/sync/locator.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
@@ -41,31 +44,25 @@ std::string key_of(const Highlight& highlight) {
 }
 
 struct Library {
-  std::map<Id, std::string> titles;
-  std::vector<Highlight> highlights;  // with the title and authors of their books
+  std::vector<model::BookSummary> books;  // what they are called
+  std::vector<Highlight> highlights;      // with the title and authors of their books
 
   Library(State& state, const Id& reader) {
     const model::Snapshot snapshot = SyncLog(*state.database.lock(), reader).snapshot();
-    std::map<Id, std::vector<std::string>> authors;
+    std::map<Id, model::BookMetadata> named;
     for (const auto& [entity, id_text, is] : snapshot.entities) {
       if (!is.created || is.deleted) continue;
       const Id id = Id::parse(id_text);
       if (entity == "highlight") highlights.push_back(core::sync::read_highlight(id, is));
-      if (entity != "book") continue;
-      const auto field = [&](std::string_view name) -> const json::Value& {  // the reader's, else the file's
-        const json::Value& own = core::sync::value_of(is, name);
-        return own.is_null() ? core::sync::value_of(is, "metadata")[name] : own;
-      };
-      if (const std::string* title = field("title").text()) titles[id] = *title;
-      if (const json::Value::List* all = field("authors").list())
-        for (const json::Value& author : *all)
-          if (const std::string* name = author["name"].text()) authors[id].push_back(*name);
+      if (const auto about = entity == "book" ? core::sync::layered_metadata(is) : std::nullopt)
+        books.emplace_back().id = id, books.back().metadata = named[id] = about->effective;
     }
     std::erase_if(highlights, [](const Highlight& each) { return each.kind == "bookmark"; });
     for (Highlight& each : highlights) {
-      if (!each.book_id || !titles.contains(*each.book_id)) continue;
-      each.source_title = titles[*each.book_id];
-      each.source_authors = authors[*each.book_id];
+      const auto book = named.find(each.book_id.value_or(Id()));
+      if (book == named.end()) continue;
+      each.source_title = book->second.title;
+      each.source_authors = model::author_names(book->second);
     }
   }
 };
@@ -167,8 +164,7 @@ class Import {
     const bool is_ours = !rows_.empty() && column("text") && column("title");
     if (is_ours) {
       const Library library(state_, reader_);
-      for (const auto& [book, title] : library.titles) books_.emplace(core::sync::normalise_title(title), book);
-      books_.erase("");
+      books_.emplace(library.books);
       for (const Highlight& each : library.highlights) {
         keys_.insert(key_of(each));
         const std::string title = each.source_title.value_or("");
@@ -223,13 +219,12 @@ class Import {
       return {};
     }
 
-    json::Value::List authors;
-    for (const std::string& name : names_in(cell("authors"))) authors.emplace_back(name);
+    const std::vector<std::string> authors = names_in(cell("authors"));
     json::Value::Object fields{{"source", "import_csv"},
                                {"source_key", std::string(key_prefix) + key},
                                {"kind", cell("text").empty() ? "note" : "highlight"},
                                {"text", cell("text")},
-                               {"source_authors", std::move(authors)},
+                               {"source_authors", json::Value::List(authors.begin(), authors.end())},
                                {"favourite", cell("favourite") == "yes"}};
     for (const auto& [name, field] : {std::pair{"note", "note"}, {"title", "source_title"}, {"colour", "colour"}})
       if (!cell(name).empty()) fields[field] = cell(name);
@@ -242,8 +237,8 @@ class Import {
                                                                         : "label",
                                          .start = cell("place"),
                                          .chapter = chapter.empty() ? std::nullopt : std::optional(chapter)});
-    const auto book = books_.find(core::sync::normalise_title(cell("title")));
-    if (book != books_.end()) fields["book_id"] = book->second.text();
+    const auto book = books_->match(cell("title"), authors).sure();
+    if (book) fields["book_id"] = book->text();
 
     const std::string id = Id::at(state_.clock.unix_ms()).text();
     std::vector<model::SyncOp> ops{core::sync::create("highlight", id, std::move(fields))};
@@ -251,7 +246,7 @@ class Import {
     write(std::move(ops));
     keys_.insert(std::move(key));
     ++job_.created;
-    ++(book != books_.end() ? job_.matched : job_.unmatched);
+    ++(book ? job_.matched : job_.unmatched);
     return {};
   } catch (const Refused& refusal) { return refusal.problem.detail; }
 
@@ -297,7 +292,7 @@ class Import {
   HighlightImport job_;
   const std::vector<CsvRow> rows_;  // the header first
   const bool is_readwise_ = !rows_.empty() && std::ranges::count(rows_[0].cells, "highlight", core::lower);
-  std::map<std::string, Id> books_;  // by their normalised titles
+  std::optional<features::MatchIndex> books_;
   std::set<std::string> keys_;
   std::multimap<std::string, Highlight> passages_;  // by what they say
   std::set<std::string> notes_;                     // that stand alone beside them, as on a Kindle

@@ -29,6 +29,15 @@ struct Reader : support::Desk {
       clock.advance(300ms);
     return get(client.waitForHighlightImport(job, [](const HighlightImport&) {}));
   }
+  Id put(const std::string& title, const std::string& author) {  // a book that only the service has yet
+    const Id book = Id::random();
+    core::Database state(folder / "service");
+    local::SyncLog(state, get(clients.core->me()).id)
+        .say(book, model::OpKind::create, {},
+             json::Value::Object{{"metadata", json::to_value(model::BookMetadata{title, {{author}}})}},
+             clock.unix_ms());
+    return book;
+  }
   HighlightImport import(const std::string& bytes) {
     return finish(get(client.startHighlightImport(bytes, "a.csv")).id);
   }
@@ -104,15 +113,8 @@ TEST_F(ImportOfHighlights, AsksLessAndLessOftenAndGivesUpAfterTenMinutes) {
   EXPECT_EQ(reports, 9);
 }
 
-TEST_F(ImportOfHighlights, BringsTheSampleFileOnceAndLinksItByTitle) {
-  const Id book = Id::random();  // as the service has it
-  {
-    core::Database state(folder / "service");
-    local::SyncLog(state, get(clients.core->me()).id)
-        .say(book, model::OpKind::create, {},
-             json::Value::Object{{"metadata", json::Value::Object{{"title", "Time Machine: An Invention"}}}},
-             clock.unix_ms());
-  }
+TEST_F(ImportOfHighlights, BringsTheSampleFileOnceAndLinksItByItsNames) {
+  const Id book = put("Time Machine", "Wells, H. G.");
   const HighlightImport started = get(client.startHighlightImport(sample(), "a.csv"));
   EXPECT_EQ(summary(started), "Importing… 0 of 32 rows");
   EXPECT_EQ(failure(client.startHighlightImport(sample(), "a.csv")),
@@ -125,13 +127,23 @@ TEST_F(ImportOfHighlights, BringsTheSampleFileOnceAndLinksItByTitle) {
   EXPECT_EQ(summary(import(sample())), "0 new, 0 updated, 31 unchanged · 1 row skipped");
   EXPECT_EQ(words().size(), 31u);
 
-  EXPECT_TRUE(exported(HighlightExportFormat::markdown, book).starts_with("# Time Machine: An Invention\n"));
+  EXPECT_TRUE(exported(HighlightExportFormat::markdown, book).starts_with("# Time Machine\n"));
   const std::string archive = exported(HighlightExportFormat::markdown);
   EXPECT_EQ(formats::ZipArchive(archive).entries().size(), 6u);
   json::Value all;
   json::Error error;
   ASSERT_TRUE(json::decode(exported(HighlightExportFormat::json), all, error));
   EXPECT_EQ(all.list()->size(), 31u);
+}
+
+TEST_F(ImportOfHighlights, APassageStaysWithoutABookWhereOnlyOneOfALikeNameIsThere) {
+  const Id fox = put("Diary of a Fox", "Ada Ek");
+  put("C++ by Night", "Ada Ek");
+  const HighlightImport job = import(
+      "title,authors,text\nDiary of a Fox,Ada Ek,Mine\nDiary of a Fox: Dog Days,Ada Ek,Another volume\n"
+      "Diary of a Fox,Maya Roth,Another author\nC by Night,Ada Ek,Another language\n");
+  EXPECT_EQ(summary(job), "4 new, 0 updated, 0 unchanged · 3 not matched to a book");
+  EXPECT_EQ(get(client.highlights({.book_id = fox})).at(0).text, "Mine");
 }
 
 TEST_F(ImportOfHighlights, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
