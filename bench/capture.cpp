@@ -51,6 +51,7 @@ int main(int count, char** arguments) {
 
   // All in one book, each sharing a location with the next. Every run has an empty library of its own.
   const features::MatchIndex index(account->cache->list_books());
+  core::Workers edits(core::Workers::Order::as_asked);
   const auto capturing = [&](int clippings) {
     features::HighlightCapture capture{model::Vendor::amazon, {"kindle"}};
     for (int i = 0; i < clippings; ++i)
@@ -60,7 +61,7 @@ int main(int count, char** arguments) {
     std::vector<std::shared_ptr<service::Account>> empty;
     for (int run = 0; run < 5; ++run) empty.push_back(accounts.prepare(folder / core::Id::random().text(), {}));
     auto next = empty.begin();
-    return bench::best([&] { bench::keep(features::capture_highlights(**next++, clock, capture, index)); });
+    return bench::best([&] { bench::keep(features::capture_highlights(edits, **next++, clock, capture, index, {})); });
   };
   capturing(10'000);  // so that both find memory that was used before
   bench::report("capturing 10,000 clippings, and 1,000", capturing(10'000), capturing(1'000), 12);

@@ -1,6 +1,7 @@
 #include "core/kindle/clippings.h"
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 #include <ranges>
 #include <span>
@@ -15,6 +16,7 @@
 #include "core/formats/text.h"
 #include "core/kindle/model.h"
 #include "core/kindle/records.h"
+#include "core/sync/highlight.h"
 
 namespace kindle::clippings {
 namespace {
@@ -92,6 +94,7 @@ constexpr std::string_view months[] = {
 constexpr std::string_view afternoon[] = {" pm", "下午", "오후"}, morning[] = {" am", "上午", "오전"};
 
 constexpr std::string_view byte_order_mark = "\uFEFF", digits = "0123456789";
+constexpr std::size_t longest_facts = 1'000, longest_text = core::sync::longest_text;  // in bytes; more is not kept
 
 struct Location {
   std::uint64_t first = 0;
@@ -200,13 +203,14 @@ std::optional<Location> expand_range(std::string_view token) {
 std::optional<Clipping> read_entry(Texts lines) {
   const auto has_text = [](std::string_view line) { return !core::trim(line).empty(); };
   const auto title = std::ranges::find_if(lines, has_text);
-  if (lines.end() - title < 2 || !title[1].starts_with('-')) return {};
+  if (lines.end() - title < 2 || !title[1].starts_with('-') || title[1].size() > longest_facts) return {};
 
   Clipping clipping{.title_line = skip(*title, {byte_order_mark})};
   Texts text(title + 2, lines.end());
   if (!text.empty() && text[0].empty()) text = text.subspan(1);
-  for (const std::string_view line : text) clipping.text.append(line) += '\n';
-  clipping.text.resize(without_end(clipping.text, "\n").size());
+  for (const std::string_view line : text)
+    if (clipping.text.size() <= longest_text) clipping.text.append(line.substr(0, longest_text + 1)) += '\n';
+  clipping.text.resize(without_end(core::cut_bytes(clipping.text, longest_text), "\n").size());
   if (core::trim(clipping.text) == "<You have reached the clipping limit for this item>") clipping.text.clear();
 
   std::vector<std::string_view> fields = split(title[1], '|');
@@ -246,24 +250,40 @@ std::vector<Clipping> parse(std::string_view text) {
       end_entry();
       lines.push_back(last.substr(end));
     }
+    if (lines.size() > longest_text) lines.pop_back();
     lines.push_back(without_end(line, "\t\r "));
   }
   return clippings;
 }
 
-// Whether `b` begins within `a`, and the two agree from there until one of them ends.
-bool runs_into(std::string_view a, std::string_view b) {
-  constexpr std::size_t least_shared = 16;
-  const std::size_t at = a.find(b.substr(0, least_shared));
-  return at != a.npos && b.starts_with(a.substr(at, b.size()));
+// As other.contains(text), which takes for ever where long texts repeat themselves.
+bool holds(std::string_view other, std::string_view text) {
+  return text.empty() || ::memmem(other.data(), other.size(), text.data(), text.size());
+}
+
+// Whether `text` begins where `other` ends, and the two agree there.
+bool runs_into(std::string_view other, std::string_view text) {
+  constexpr std::size_t least_shared = 16;  // bytes; neighbours share a word or two by chance
+  text = text.substr(0, other.size());
+  if (text.size() < least_shared || !holds(other, text.substr(0, least_shared))) return false;
+  // With each byte of `other`, `length` is how much of the beginning of `text` has just been said. When it goes on
+  // otherwise, `shorter` has the next shorter beginning that has been said as well.
+  std::vector<std::size_t> shorter(text.size());
+  const auto with = [&](std::size_t length, char next) {
+    while (length > 0 && (length == text.size() || text[length] != next)) length = shorter[length - 1];
+    return length + (text[length] == next);
+  };
+  for (std::size_t i = 1; i < text.size(); ++i) shorter[i] = with(shorter[i - 1], text[i]);
+  std::size_t length = 0;
+  for (const char next : other.substr(other.size() - text.size())) length = with(length, next);
+  return length >= least_shared;
 }
 
 // A location is long enough for several short highlights, and they may begin alike. One whose text the Kindle has
 // withheld takes no other's place.
 bool replaces(const Clipping& later, const Clipping& earlier) {
   if (later.kind == note) return is_same_note(earlier.text, later.text);
-  if (earlier.text.empty()) return true;
-  return !later.text.empty() && (runs_into(earlier.text, later.text) || runs_into(later.text, earlier.text));
+  return earlier.text.empty() || (!later.text.empty() && is_one_passage(earlier.text, later.text));
 }
 
 void mark_superseded(std::vector<Clipping>& clippings) {
@@ -357,13 +377,19 @@ std::vector<std::string> files(devices::ReaderFiles& storage, const core::Stop& 
 
 std::string read(devices::ReaderFiles& storage, const core::Stop& stop) {
   std::string text;
-  for (const std::string& file : files(storage, stop))
-    text += decoded(read_whole(storage, file, devices::ReaderFiles::small_limit, stop).value_or("")) + '\n';
+  for (const std::string& file : files(storage, stop)) {
+    constexpr std::uint64_t most = devices::ReaderFiles::small_limit;  // of all together
+    text += decoded(read_whole(storage, file, most - std::min(most, text.size()), stop).value_or("")) + '\n';
+  }
   return text;
 }
 
+bool is_one_passage(std::string_view one, std::string_view other) {
+  return holds(one, other) || holds(other, one) || runs_into(one, other) || runs_into(other, one);
+}
+
 bool is_same_note(std::string_view one, std::string_view other) {
-  if (one.contains(other) || other.contains(one)) return true;
+  if (holds(one, other) || holds(other, one)) return true;
   const std::size_t length = std::min(one.size(), other.size());
   const auto same_start = [&](const auto& a, const auto& b) { return std::ranges::mismatch(a, b).in1 - a.begin(); };
   const std::size_t same = same_start(one, other) + same_start(one | std::views::reverse, other | std::views::reverse);

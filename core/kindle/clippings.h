@@ -23,6 +23,8 @@ std::string read(devices::ReaderFiles& storage, const core::Stop& stop);  // all
 std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
                                                     const std::optional<model::DeviceBook>& book = {});
 
+// Whether one holds the other, or begins within it: a highlight whose ends were moved. Both have text.
+bool is_one_passage(std::string_view one, std::string_view other);
 // Whether one is the other, edited: several notes may lie at one place.
 bool is_same_note(std::string_view one, std::string_view other);
 bool is_page(std::string_view text);  // "5", "A-3", "iv"

@@ -90,6 +90,7 @@ class DeviceService {
   const std::filesystem::path scratch_folder;  // 0700, emptied at every start
   DeviceStore store;
   KeptMatchIndex match_index, deleted_index{KeptMatchIndex::deleted_books};
+  core::Gate capturing;  // the highlights of one reader at a time
   core::Feed<interface::DevicesChanged> changes{1};
 
  private:

@@ -244,16 +244,12 @@ Marks read_marks(DeviceService& service, DeviceJob& job, const service::Account&
   return marks;
 }
 
-// In line with the user's edits, and with an import that was cancelled a moment ago.
-model::HighlightCaptureReport take_in(const Context& context, OpenDevice& reader,
-                                      const std::shared_ptr<service::Account>& account, Marks marks,
-                                      const core::Stop& stop) {
-  auto merge = [&clock = context.clock, account, marks = std::move(marks)](const core::Stop&) {
-    return capture_highlights(*account, clock, marks.capture, *marks.library);
-  };
-  core::check(stop);
-  const auto report = context.edits.start(std::move(merge)).wait(stop);
-  reader.known.lock()->marks_in = account->generation;
+model::HighlightCaptureReport take_in(DeviceService& service, OpenDevice& reader, service::Account& account,
+                                      const Marks& marks, const core::Stop& stop) {
+  const auto pass = service.capturing.enter(stop);  // also after one that was cancelled a moment ago
+  const auto report =
+      capture_highlights(service.context.edits, account, service.context.clock, marks.capture, *marks.library, stop);
+  reader.known.lock()->marks_in = account.generation;
   return report;
 }
 
@@ -339,7 +335,7 @@ model::HighlightCaptureReport import_highlights(DeviceService& service, const st
         job.run([&] { return device.list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop()); });
     marks = read_marks(service, job, *account, std::move(books));
   }
-  return take_in(service.context, *reader, account, std::move(marks), stop);
+  return take_in(service, *reader, *account, marks, stop);
 }
 
 void take_in_first(DeviceService& service, DeviceJob& job, const std::shared_ptr<service::Account>& account,
@@ -357,7 +353,7 @@ void take_in_first(DeviceService& service, DeviceJob& job, const std::shared_ptr
     if (const auto failure = record_facts(service, reader, *account, listing, facts, job.stop()).failure)
       std::rethrow_exception(failure);
     if (reader.known.lock()->marks_in != account->generation && job.device().capabilities().read_annotations)
-      take_in(service.context, reader, account, read_marks(service, job, *account, *listing.books), job.stop());
+      take_in(service, reader, *account, read_marks(service, job, *account, *listing.books), job.stop());
   } catch (const core::Failure& failure) {
     job.check();
     throw core::Failure(failure.error().category,

@@ -55,6 +55,8 @@ Place place_between(std::string area, std::uint64_t one, std::uint64_t other) {
   return {std::move(area), std::min(one, other), std::max(one, other)};
 }
 
+bool overlap(const Place& one, const Place& other) { return one.start <= other.end && other.start <= one.end; }
+
 std::optional<std::uint64_t> whole_number(std::string_view text) {
   return core::read_number<std::uint64_t>(core::without_plus(core::trim(text)));
 }
@@ -76,15 +78,18 @@ class Places {
   }
   void remove(const Place& place, std::size_t number) { areas_[place.area].ends.erase({place.start, number}); }
 
-  // The lowest number that overlaps and fits.
+  // The lowest number that overlaps and fits. Only the last few before the place's end are asked: a passage has not
+  // many neighbours, but a prepared file may have all its lines at one place.
   template <class Fits>
   std::optional<std::size_t> first(const Place& place, const Fits& fits) const {
+    constexpr int most_asked = 32;
     const auto area = areas_.find(place.area);
     if (area == areas_.end()) return {};
     const auto& [ends, widest] = area->second;
+    const std::uint64_t from = place.start - std::min(place.start, widest);
     std::optional<std::size_t> lowest;
-    for (auto at = ends.lower_bound({place.start - std::min(place.start, widest), 0});
-         at != ends.end() && at->first.first <= place.end; ++at) {
+    auto at = ends.upper_bound({place.end, SIZE_MAX});
+    for (int asked = 0; asked < most_asked && at != ends.begin() && (--at)->first.first >= from; ++asked) {
       const std::size_t number = at->first.second;
       if (at->second >= place.start && number < lowest.value_or(SIZE_MAX) && fits(number)) lowest = number;
     }
@@ -99,20 +104,11 @@ class Places {
   std::unordered_map<std::string, Area> areas_;
 };
 
-bool ends_as_begins(std::string_view front, std::string_view back) {
-  constexpr std::size_t least = 12;  // bytes; neighbours share a word or two by chance
-  if (back.size() < least) return false;
-  const std::string_view beginning = back.substr(0, least);
-  for (auto at = front.find(beginning); at != front.npos; at = front.find(beginning, at + 1))
-    if (back.starts_with(front.substr(at))) return true;
-  return false;
-}
-
 // A location holds a line or two, so neighbours often share one. Only their texts tell them from a highlight whose ends
 // were moved.
 bool is_one_passage(std::string_view one, std::string_view other, bool start_together) {
   if (one.empty() || other.empty()) return start_together;
-  return one.contains(other) || other.contains(one) || ends_as_begins(one, other) || ends_as_begins(other, one);
+  return kindle::clippings::is_one_passage(one, other);
 }
 
 // --- What the reader has
@@ -125,9 +121,10 @@ struct Candidate {
   std::vector<std::string> authors;
   std::optional<model::Location> location;
 
-  const std::string& words() const { return note && kind == "note" ? *note : text; }
   std::string key_beside() const { return core::sync::key_beside(key, text + note.value_or("") + title.value_or("")); }
 };
+
+const std::string& words_of(const auto& mark) { return mark.note && mark.kind == "note" ? *mark.note : mark.text; }
 
 std::optional<std::string> kind_of(const DeviceAnnotation& annotation) {
   switch (annotation.kind) {
@@ -218,8 +215,9 @@ void shorten(Candidate& candidate) {
 
 class Merge {
  public:
-  Merge(const HighlightCapture& capture, const MatchIndex& library, const cache::Cache& cache)
-      : capture_(capture), library_(library), cache_(cache) {
+  Merge(const HighlightCapture& capture, const MatchIndex& library, cache::Cache& cache, const core::Clock& clock,
+        const core::Stop& stop)
+      : capture_(capture), library_(library), cache_(cache), clock_(clock), stop_(stop) {
     std::vector<model::BookSummary> books;
     for (const model::DeviceBook& book : capture.books) {
       books_by_key_.emplace(book.device_key, &book);
@@ -232,26 +230,47 @@ class Merge {
     on_reader_.emplace(books);
   }
 
-  void run(std::uint64_t now) {
+  // Finds what is new or changed. That may take long, and the reader's edits go on meanwhile.
+  void compare() {
     gather();
     read_stored();
     const auto matches = match();
-    const std::vector<core::Id> ids = new_ids(candidates_.size(), now);
-    for (std::size_t i = 0; i < candidates_.size(); ++i)
+    const std::vector<core::Id> ids = new_ids(candidates_.size(), clock_.unix_ms());
+    for (std::size_t i = 0; i < candidates_.size(); ++i) {
+      core::check(stop_);
       if (matches[i])
-        update(stored_[*matches[i]], candidates_[i]);
+        ++(consider(stored_[*matches[i]], &candidates_[i]) ? report.updated : report.unchanged);
       else if (is_imported(candidates_[i]))
         ++report.unchanged;
       else
-        create(ids[i], i, now);
-    if (!is_kindle()) hide_the_rest();  // a Kindle's file is often emptied
-
-    std::ranges::stable_sort(edits, {}, &model::SyncOp::entity_id);  // as the database keeps them
-    const std::vector<core::Id> op_ids = new_ids(edits.size(), now);
-    for (std::size_t i = 0; i < edits.size(); ++i) edits[i].op_id = op_ids[i];
+        create(ids[i], i);
+    }
+    if (!is_kindle())  // a Kindle's file is often emptied
+      for (Stored& stored : stored_)
+        if (!stored.is_claimed && !stored.is_of_another) report.hidden += consider(stored, nullptr);
+    std::ranges::sort(changes_, {}, &Change::id);  // as the database keeps them
   }
 
-  core::sync::Edits edits;
+  bool has_more() const { return recorded_ < changes_.size(); }
+
+  // On the thread of edits, which is soon free again.
+  void record_some() {
+    constexpr std::size_t at_once = 200;  // highlights
+    core::sync::Edits edits;
+    for (const std::size_t end = std::min(changes_.size(), recorded_ + at_once); recorded_ < end; ++recorded_) {
+      Change& change = changes_[recorded_];
+      if (change.made) {
+        edits.push_back(*std::move(change.made));
+      } else if (auto stored = cache_.highlight(change.id)) {  // it may have been edited since it was compared
+        change.known->highlight = *std::move(stored);
+        std::ranges::move(edits_for(*change.known, change.read), std::back_inserter(edits));
+      }
+    }
+    const std::vector<core::Id> op_ids = new_ids(edits.size(), clock_.unix_ms());
+    for (std::size_t i = 0; i < edits.size(); ++i) edits[i].op_id = op_ids[i];
+    cache_.record(std::move(edits));
+  }
+
   model::HighlightCaptureReport report;
 
  private:
@@ -260,6 +279,13 @@ class Merge {
     std::optional<Place> place;
     bool is_of_another = false;  // reader
     bool is_claimed = false;
+  };
+
+  struct Change {
+    core::Id id;
+    std::optional<model::SyncOp> made;  // else `known` is to be as it was `read`
+    Stored* known = nullptr;
+    const Candidate* read = nullptr;  // null when the reader no longer has it
   };
 
   bool is_kindle() const { return capture_.vendor == Vendor::amazon; }
@@ -297,6 +323,7 @@ class Merge {
     std::unordered_map<std::string, std::size_t> by_key;
     Places places;
     for (const DeviceAnnotation& annotation : capture_.annotations) {
+      core::check(stop_);
       const auto kind = kind_of(annotation);
       if (!kind) {
         ++report.skipped;
@@ -307,7 +334,7 @@ class Merge {
       std::size_t number = candidates_.size();
       if (later.place) {
         const auto fits = [&](std::size_t earlier) {
-          return is_same(later, candidates_[earlier].words(), candidates_[earlier].place);
+          return is_same(later, words_of(candidates_[earlier]), candidates_[earlier].place);
         };
         number = places.first(*later.place, fits).value_or(number);
       } else {
@@ -332,7 +359,7 @@ class Merge {
   // Asked of what has its key or overlaps it.
   static bool is_same(const Candidate& candidate, const std::string& text, const std::optional<Place>& place) {
     if (!candidate.place) return true;
-    if (candidate.kind == "note") return kindle::clippings::is_same_note(candidate.words(), text);
+    if (candidate.kind == "note") return kindle::clippings::is_same_note(words_of(candidate), text);
     return is_one_passage(candidate.text, text, !place || place->start == candidate.place->start);
   }
 
@@ -340,6 +367,7 @@ class Merge {
   void read_stored() {
     const std::string all = is_kindle() ? "kc:" : "kobo:";
     for (Highlight& highlight : cache_.highlights_with_key_prefix("")) {
+      core::check(stop_);
       if (!highlight.source_key.starts_with(all)) {
         if (highlight.source.starts_with("import_")) add_imported(highlight);
         continue;
@@ -370,8 +398,8 @@ class Merge {
   // A file from Readwise, say, has brought what that service had from this reader. Also a deleted one counts, so that
   // it does not come back.
   bool is_imported(const Candidate& read) {
-    if (read.words().empty() || !read.title) return false;
-    const auto [first, end] = imported_.equal_range(saying(read.kind, *read.title, read.words()));
+    if (words_of(read).empty() || !read.title) return false;
+    const auto [first, end] = imported_.equal_range(saying(read.kind, *read.title, words_of(read)));
     const auto same = std::find_if(first, end, [&](const auto& entry) {
       const Highlight& highlight = entry.second;
       const bool has_note = !read.note || core::collapse(*read.note) == core::collapse(highlight.note.value_or(""));
@@ -391,10 +419,14 @@ class Merge {
       // Its key may be older than its place.
       if (start && highlight.kind == "bookmark") stored_by_key_.emplace(area + std::to_string(*start), stored_.size());
     } else {
-      without_location_.emplace(area, stored_.size());
+      stored_by_key_.emplace(key_of_words(area, words_of(highlight)), stored_.size());
+      if (highlight.highlighted_at)
+        stored_by_key_.emplace(key_of_time(area, *highlight.highlighted_at), stored_.size());
       if (const auto page = page_of(highlight.location)) place = {area + "p" + *page};
     }
-    if (place) stored_places_.add(*place, stored_.size());
+    if (!place) return {};
+    stored_places_.add(*place, stored_.size());
+    stored_by_key_.emplace(key_of_passage(*place, words_of(highlight)), stored_.size());
     return place;
   }
 
@@ -409,9 +441,9 @@ class Merge {
     const bool has_time = candidate.highlighted_at && highlight.highlighted_at == candidate.highlighted_at;
     if (by == By::words || by == By::time) {
       const auto page = page_of(candidate.location), stored_page = page_of(highlight.location);
-      return (by == By::words ? has_words : has_time) && (!page || !stored_page || page == stored_page);
+      return !page || !stored_page || page == stored_page;
     }
-    if (by == By::text && !has_words) return false;
+    if (by == By::text && (!has_words || (candidate.place && !overlap(*candidate.place, *stored.place)))) return false;
     if (stored.is_of_another && !has_words && !has_time) return false;
     if (candidate.kind != "note") return is_same(candidate, highlight.text, stored.place);
     // The reader may have edited it in the library.
@@ -422,9 +454,29 @@ class Merge {
     std::vector<std::optional<std::size_t>> matches(candidates_.size());
     for (const bool of_another : {false, true})
       for (const By by : {By::text, By::key, By::overlap, By::words, By::time})
-        for (std::size_t i = 0; i < candidates_.size(); ++i)
+        for (std::size_t i = 0; i < candidates_.size(); ++i) {
+          core::check(stop_);
           if (!matches[i]) matches[i] = claim(candidates_[i], by, of_another);
+        }
     return matches;
+  }
+
+  static std::string key_of_passage(const Place& place, const std::string& words) { return place.area + '\r' + words; }
+  static std::string key_of_words(const std::string& area, const std::string& words) { return area + '\n' + words; }
+  static std::string key_of_time(const std::string& area, const std::string& time) { return area + '\t' + time; }
+
+  static std::optional<std::string> key_for(const Candidate& candidate, By by) {
+    switch (by) {
+      case By::text:
+        return candidate.place ? key_of_passage(*candidate.place, words_of(candidate))
+                               : candidate.volume + candidate.key_beside();
+      case By::key: return candidate.volume + candidate.key;
+      case By::words: return key_of_words(candidate.area, words_of(candidate));
+      case By::time:
+        if (candidate.highlighted_at) return key_of_time(candidate.area, *candidate.highlighted_at);
+      case By::overlap: break;
+    }
+    return {};
   }
 
   std::optional<std::size_t> claim(const Candidate& candidate, By by, bool of_another) {
@@ -433,13 +485,10 @@ class Merge {
       return !stored.is_claimed && stored.is_of_another == of_another && fits(candidate, stored, by);
     };
     std::optional<std::size_t> found;
-    if (candidate.place && (by == By::text || by == By::overlap)) {
-      found = stored_places_.first(*candidate.place, is_it);
-    } else if (by != By::overlap) {
-      const bool is_by_key = by == By::text || by == By::key;
-      const std::string key = by == By::text ? candidate.key_beside() : candidate.key;
-      const auto& all = is_by_key ? stored_by_key_ : without_location_;
-      const auto [first, end] = all.equal_range(is_by_key ? candidate.volume + key : candidate.area);
+    if (by == By::overlap) {
+      if (candidate.place) found = stored_places_.first(*candidate.place, is_it);
+    } else if (const auto key = key_for(candidate, by)) {
+      const auto [first, end] = stored_by_key_.equal_range(*key);
       const auto one = std::find_if(first, end, [&](const auto& entry) { return is_it(entry.second); });
       if (one != end) found = one->second;
     }
@@ -447,26 +496,37 @@ class Merge {
     return found;
   }
 
-  void set(const Highlight& highlight, std::string_view field, Value value) {
-    if (!core::sync::check_highlight_field(field, value))
-      edits.push_back(core::sync::set_field("highlight", highlight.id.text(), field, std::move(value)));
+  // Whether there is something to record.
+  bool consider(Stored& known, const Candidate* read) {
+    if (edits_for(known, read).empty()) return false;
+    changes_.push_back({known.highlight.id, {}, &known, read});
+    return true;
   }
 
-  void update(const Stored& known, const Candidate& read) {
+  core::sync::Edits edits_for(const Stored& known, const Candidate* read) {
     const Highlight& stored = known.highlight;
-    const std::size_t before = edits.size();
-    if (!stored.deleted && !(known.is_of_another && is_kindle())) {  // a Kobo's are known by their ids
-      if (!read.text.empty() && read.text != stored.text) set(stored, "text", read.text);
-      if (read.location && read.location != stored.location) set(stored, "location", json::to_value(*read.location));
-      if (has_new_colour(stored, read)) set(stored, "colour", *read.colour);
-      const bool has_more = has_more_to_note(stored, read);
-      if (has_more) set(stored, "note", *read.note);
-      if (read.highlighted_at && read.highlighted_at != stored.highlighted_at && (has_more || !stored.highlighted_at))
-        set(stored, "highlighted_at", *read.highlighted_at);
-      if (stored.hidden_at_source) set(stored, "hidden_at_source", false);
+    core::sync::Edits edits;
+    const auto set = [&](std::string_view field, Value value) {
+      if (!core::sync::check_highlight_field(field, value))
+        edits.push_back(core::sync::set_field("highlight", stored.id.text(), field, std::move(value)));
+    };
+    if (stored.deleted) return edits;
+    if (!read) {
+      if (!stored.hidden_at_source) set("hidden_at_source", true);
+      return edits;
     }
-    if (!stored.deleted) link(stored, read);
-    ++(edits.size() == before ? report.unchanged : report.updated);
+    if (!(known.is_of_another && is_kindle())) {  // a Kobo's are known by their ids
+      if (!read->text.empty() && read->text != stored.text) set("text", read->text);
+      if (read->location && read->location != stored.location) set("location", json::to_value(*read->location));
+      if (has_new_colour(stored, *read)) set("colour", *read->colour);
+      const bool has_more = has_more_to_note(stored, *read);
+      if (has_more) set("note", *read->note);
+      if (read->highlighted_at && read->highlighted_at != stored.highlighted_at && (has_more || !stored.highlighted_at))
+        set("highlighted_at", *read->highlighted_at);
+      if (stored.hidden_at_source) set("hidden_at_source", false);
+    }
+    if (const auto book = new_book(stored, *read)) set("book_id", book->text());
+    return edits;
   }
 
   // What was written on the reader since. A note that was edited here loses nothing to it.
@@ -494,10 +554,10 @@ class Merge {
   }
 
   // Its book may have come after it, or it was taken for another volume.
-  void link(const Highlight& stored, const Candidate& read) {
+  std::optional<core::Id> new_book(const Highlight& stored, const Candidate& read) {
     const auto book = library_book(read);
-    if (!book || book == stored.book_id || (stored.book_id && !is_other_volume(*stored.book_id, read))) return;
-    if (!core::sync::has_chosen_book(cache_.entity_state(stored.id.text()))) set(stored, "book_id", book->text());
+    if (!book || book == stored.book_id || (stored.book_id && !is_other_volume(*stored.book_id, read))) return {};
+    return core::sync::has_chosen_book(cache_.entity_state(stored.id.text())) ? std::nullopt : book;
   }
 
   bool is_other_volume(const core::Id& id, const Candidate& read) const {
@@ -545,18 +605,18 @@ class Merge {
 
   // Older than all that anybody did with the highlight, so that it undoes none of it. A reader's clock may show the
   // time of any zone.
-  std::string first_stamp(std::uint64_t made, std::size_t number, std::uint64_t now) const {
+  std::string first_stamp(std::uint64_t made, std::size_t number) const {
     constexpr std::uint64_t day = 86'400'000;
     const auto counter = static_cast<std::uint32_t>(number % 65'536);
-    return model::Hlc{std::max(std::min(made, now), day) - day, counter, cache_.replica_id()}.text();
+    return model::Hlc{std::max(std::min(made, clock_.unix_ms()), day) - day, counter, cache_.replica_id()}.text();
   }
 
-  void create(core::Id id, std::size_t number, std::uint64_t now) {
+  void create(core::Id id, std::size_t number) {
     const Candidate& read = candidates_[number];
     std::string stamp;
     if (const auto made = core::parse_time(read.highlighted_at.value_or("")))
       if (const core::Id common = common_id(read); ids_.insert(common).second)
-        id = common, stamp = first_stamp(*made, number, now);
+        id = common, stamp = first_stamp(*made, number);
     std::string key = read.key;
     if (keys_.contains(key))  // another passage starts there, or one of another volume
       key = read.key_beside();
@@ -574,39 +634,35 @@ class Merge {
     if (read.location) fields["location"] = json::to_value(*read.location);
 
     model::SyncOp edit = core::sync::create("highlight", id.text(), std::move(fields));
-    if (would_be_refused(edit, cache_, now) || !keys_.insert(key).second) {
+    if (would_be_refused(edit, cache_, clock_.unix_ms()) || !keys_.insert(key).second) {
       ++report.skipped;
       return;
     }
     edit.hlc = std::move(stamp);
-    edits.push_back(std::move(edit));
+    changes_.push_back({id, std::move(edit)});
     ++report.added;
     if (!book) ++report.unmatched;
   }
 
-  void hide_the_rest() {
-    for (const auto& [highlight, place, is_of_another, is_claimed] : stored_) {
-      if (is_claimed || is_of_another || highlight.deleted || highlight.hidden_at_source) continue;
-      set(highlight, "hidden_at_source", true);
-      ++report.hidden;
-    }
-  }
-
   const HighlightCapture& capture_;
   const MatchIndex& library_;
-  const cache::Cache& cache_;
+  cache::Cache& cache_;
+  const core::Clock& clock_;
+  const core::Stop& stop_;
   std::optional<MatchIndex> on_reader_;
   std::unordered_map<std::string, const model::DeviceBook*> books_by_key_;
   std::unordered_map<core::Id, const model::DeviceBook*> books_by_id_;      // those of `on_reader_`
   std::unordered_map<std::string, std::optional<core::Id>> library_books_;  // by what clippings say of their books
   std::vector<Candidate> candidates_;
   std::vector<Stored> stored_;
-  // As under the reader's present id, and each with what tells its volume.
-  std::multimap<std::string, std::size_t> stored_by_key_, without_location_;
+  // As under the reader's present id, and each with what tells its volume. Those without a location also by `key_for`.
+  std::multimap<std::string, std::size_t> stored_by_key_;
   Places stored_places_;
   std::unordered_multimap<std::string, Highlight> imported_;  // from files, by what they say
   std::unordered_set<std::string> keys_;                      // that are taken
   std::unordered_set<core::Id> ids_;                          // of all in `stored_`, and of new ones that are common
+  std::vector<Change> changes_;
+  std::size_t recorded_ = 0;  // of them
 };
 
 }  // namespace
@@ -641,14 +697,18 @@ SourceIds source_device_ids(Vendor vendor, const std::optional<std::string>& ser
   return {"k" + hex_of(core::Blake3::keyed(key).add(word).add("|").add(number).digest(), 12), unsalted};
 }
 
-model::HighlightCaptureReport capture_highlights(service::Account& account, const core::Clock& clock,
-                                                 const HighlightCapture& capture, const MatchIndex& library) {
+model::HighlightCaptureReport capture_highlights(core::Workers& edits, service::Account& account,
+                                                 const core::Clock& clock, const HighlightCapture& capture,
+                                                 const MatchIndex& library, const core::Stop& stop) {
   // A new tolino is a Kobo, with its database.
   if (capture.vendor != Vendor::amazon && capture.vendor != Vendor::kobo && capture.vendor != Vendor::tolino)
     throw core::Failure(core::ErrorCategory::invalid_input, "Highlights can be imported from Kindle and Kobo readers.");
-  Merge merge(capture, library, *account.cache);
-  merge.run(clock.unix_ms());
-  account.cache->record(std::move(merge.edits));
+  Merge merge(capture, library, *account.cache, clock, stop);
+  merge.compare();
+  while (merge.has_more()) {
+    core::check(stop);
+    edits.start([&](const core::Stop&) { merge.record_some(); }).wait({});
+  }
   const model::HighlightCaptureReport& report = merge.report;
   core::log(core::Level::info, "qvl_core::capture", "device highlights captured",
             {{"new", report.added},

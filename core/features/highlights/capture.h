@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/base/workers.h"
 #include "core/features/library/match.h"
 #include "core/model/devices/book.h"
 #include "core/model/devices/reports.h"
@@ -30,9 +31,12 @@ struct HighlightCapture {
   std::map<std::string, core::Id> library_books;  // those of `books` that are known to be copies, by their keys
 };
 
-// Records all that is new or changed, or nothing. A note that is stored stays, and so does a deletion. What a Kobo no
-// longer has is marked and kept. What came from another reader that holds the same is known again.
-model::HighlightCaptureReport capture_highlights(service::Account& account, const core::Clock& clock,
-                                                 const HighlightCapture& capture, const MatchIndex& library);
+// Records what is new or changed. A note that is stored stays, and so does a deletion. What a Kobo no longer has is
+// marked and kept. What came from another reader that holds the same is known again. It compares on the caller's
+// thread, and records on that of `edits` in short portions, between which the reader's own edits come in and `stop`
+// ends it: the next capture goes on from there. One at a time for an account.
+model::HighlightCaptureReport capture_highlights(core::Workers& edits, service::Account& account,
+                                                 const core::Clock& clock, const HighlightCapture& capture,
+                                                 const MatchIndex& library, const core::Stop& stop);
 
 }  // namespace features

@@ -99,6 +99,7 @@ TEST(Clippings, OnlyTheSamePassageReplacesAHighlight) {
       {"it was the age of wisdom", "<You have reached the clipping limit for this item>", 2},
       {"it was the age of wisdom", "the age of wisdom, it was", 1},
       {"it was the age of wisdom", "age", 1},
+      {"day after day after day after day in", "day after day after day in, day out", 1},
       {"", "age", 1},
   };
   for (const auto& [earlier, later, left] : cases) {

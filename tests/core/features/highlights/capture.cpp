@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "core/base/time.h"
 #include "core/sync/highlight.h"
@@ -33,9 +34,9 @@ DeviceAnnotation note(std::string location, std::string text) {
 
 struct Capture : testing::Test, support::Desk {
   Report capture(Annotations annotations, Vendor vendor = Vendor::amazon) {
-    return features::capture_highlights(*core.accounts.current(), clock,
+    return features::capture_highlights(core.edits, *core.accounts.current(), clock,
                                         {vendor, source, std::move(annotations), books, library_books},
-                                        features::MatchIndex(cache().list_books()));
+                                        features::MatchIndex(cache().list_books()), {});
   }
   std::vector<Highlight> stored() {
     auto all = cache().highlights_with_key_prefix("k");
@@ -226,6 +227,55 @@ TEST_F(Capture, AKobosNoteFollowsWhatWasAddedSinceItWasEditedHere) {
   EXPECT_TRUE(cache().highlight(older.id)->hidden_at_source);
 }
 
+// Runs something when the first portion of a capture is recorded, which happens on another thread than the test's.
+struct FirstPortion final : core::Clock {
+  explicit FirstPortion(std::function<void()> then) : then(std::move(then)) {}
+  Time now() const override { return {}; }
+  std::uint64_t unix_ms() const override {
+    if (std::this_thread::get_id() != test) std::exchange(then, [] {})();
+    return support::ManualClock().unix_ms();
+  }
+  void wait(std::unique_lock<std::mutex>&, std::condition_variable_any&, const core::Stop&, Time,
+            const std::function<bool()>&) const override {}
+  const std::thread::id test = std::this_thread::get_id();
+  mutable std::function<void()> then;
+};
+
+TEST_F(Capture, EndsWhenAskedToAndTheNextGoesOn) {
+  Annotations all;
+  for (int i = 0; i < 1'000; ++i) all.push_back(note("loc:" + std::to_string(i), "Note " + std::to_string(i)));
+  std::stop_source stop;
+  const FirstPortion asking([&] { stop.request_stop(); });
+  const features::MatchIndex library({});
+  const features::HighlightCapture marks{Vendor::amazon, source, all};
+  EXPECT_THROW(
+      features::capture_highlights(core.edits, *core.accounts.current(), asking, marks, library, stop.get_token()),
+      core::Cancelled);
+  const auto begun = static_cast<std::uint32_t>(stored().size());
+  EXPECT_GT(begun, 0u);
+  EXPECT_LT(begun, 500u);
+  EXPECT_EQ(capture(all), (Report{.added = 1'000 - begun, .unchanged = begun, .unmatched = 1'000 - begun}));
+  EXPECT_EQ(stored().size(), 1'000u);
+}
+
+TEST_F(Capture, WhatIsEditedMeanwhileStays) {
+  Annotations all;
+  for (int i = 0; i < 1'000; ++i) all.push_back(note("loc:" + std::to_string(i), "Note " + std::to_string(i)));
+  capture(all);
+  for (DeviceAnnotation& one : all) one.note->append(", and more"), one.created = "2024-03-05 10:20";
+  const core::Id last = std::ranges::max(stored(), {}, &Highlight::id).id;
+  const FirstPortion editing([&] {
+    core.edits.start([&](const core::Stop&) {
+      cache().record({core::sync::set_field("highlight", last.text(), "note", "My own.")});
+    });
+  });
+  features::capture_highlights(core.edits, *core.accounts.current(), editing, {Vendor::amazon, source, all},
+                               features::MatchIndex({}), {});
+  const Texts now = texts();
+  EXPECT_TRUE(now.contains("My own."));
+  EXPECT_EQ(std::ranges::count_if(now, [](const std::string& text) { return text.ends_with(", and more"); }), 999);
+}
+
 TEST_F(Capture, AColourChosenHereStaysUntilTheKoboChangesTheHighlight) {
   DeviceAnnotation mark{.id = "a", .location = "span", .text = "Clever", .colour = "yellow"};
   capture({mark}, Vendor::kobo);
@@ -311,7 +361,7 @@ TEST_F(Capture, WhatTwoComputersTakeInBeforeTheySyncIsOneHighlight) {
 
   clock.advance(std::chrono::hours(1));
   const auto other = core.accounts.prepare(folder / "other", {});
-  features::capture_highlights(*other, clock, {Vendor::amazon, {"two"}, all}, features::MatchIndex({}));
+  features::capture_highlights(core.edits, *other, clock, {Vendor::amazon, {"two"}, all}, features::MatchIndex({}), {});
   const auto here = cache().pending_batch(100).ops, there = other->cache->pending_batch(100).ops;
   cache().apply_remote(there, "1");
   other->cache->apply_remote(here, "1");
