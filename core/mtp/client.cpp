@@ -247,8 +247,9 @@ std::vector<Found> Client::walk(StorageId storage, const std::function<void(std:
       if (!has_path(child) || !seen.insert(child.handle).second) continue;
       std::string path = (folder.path.empty() ? "" : folder.path + "/") + child.name;
       const Found& object = found.emplace_back(Found{std::move(path), std::move(child)});
-      if (object.entry.is_folder && !rules_.is_ignored_folder(object.path) && names_of(object.path).size() <= deepest)
-        folders.push_back(object);
+      // Our own holds no books, but perhaps what an interrupted send has left.
+      const bool is_searched = !rules_.is_ignored_folder(object.path) || is_own_folder(object.path);
+      if (object.entry.is_folder && is_searched && names_of(object.path).size() <= deepest) folders.push_back(object);
       if (on_object) on_object(found.size());
       core::check(stop);
     }

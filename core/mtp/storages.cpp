@@ -119,10 +119,12 @@ std::vector<std::string_view> names_of(std::string_view path) {
   return names;
 }
 
+bool is_own_folder(std::string_view folder) { return core::lower(folder).append("/").starts_with(".morvenhale/"); }
+
 bool is_book(std::string_view path) {
   const std::string folded = core::lower(path);
   const std::string_view name = std::string_view(folded).substr(folded.rfind('/') + 1);
-  if (name.starts_with("._") || !name.contains('.') || folded.starts_with(".morvenhale/")) return false;
+  if (name.starts_with("._") || !name.contains('.') || is_own_folder(folded)) return false;
   const std::string_view extension = name.substr(name.rfind('.') + 1);
   if (extension == "txt") return folded.contains('/');
   return is_among(extension, {"epub", "kepub", "mobi", "azw", "azw1", "azw3", "azw4", "kfx",  "prc",

@@ -53,6 +53,7 @@ struct VendorRules {
 
 std::vector<std::string_view> names_of(std::string_view path);
 bool is_book(std::string_view path);
+bool is_own_folder(std::string_view folder);  // where we keep files of ours, or one in it
 
 // A file is sent as "Dune.kvzpart"; the one that it replaces is "Dune.epub.kvzold" until the new one has its name.
 // Where a name leaves no room for the ending, the backup has a shorter one of its own: "A long

@@ -200,15 +200,16 @@ TEST(MtpSend, WhatCannotBeSentIsRefusedBeforeAnythingIsWritten) {
 
 TEST(MtpClient, AListingSettlesWhatInterruptedSendsHaveLeftAndShowsOnlyBooks) {
   Device device;
-  for (const char* path :
-       {"a/b/Cut.epub.KVZOLD", "a/b/Cut.kvzpart", "a/Done.epub.kvzold", "a/Done.epub", "a b/Z.PDF", "a/._Z.pdf",
-        "notes.txt", "a/notes.txt", "Music/x.epub", ".morvenhale/x.epub", "a/README", "a/.kvzold"})
+  for (const char* path : {"a/b/Cut.epub.KVZOLD", "a/b/Cut.kvzpart", "a/Done.epub.kvzold", "a/Done.epub", "a b/Z.PDF",
+                           "a/._Z.pdf", "notes.txt", "a/notes.txt", "Music/x.epub", ".morvenhale/x.epub",
+                           ".morvenhale/covers/Cut.kvzpart", "a/README", "a/.kvzold"})
     device.add(path, path);
   device.objects[device.add("trap", "")].name = "a/Done.epub";
   Client client = connect(device);
   EXPECT_EQ(books_of(client), (std::vector<std::string>{"a/Done.epub", "a/b/Cut.epub", "a/notes.txt", "a b/Z.PDF"}));
   EXPECT_EQ(client.read_path(storage, "A/B/cut.epub", 100, {}), "a/b/Cut.epub.KVZOLD");
-  EXPECT_FALSE(device.handle_of("a/b/Cut.kvzpart") || device.handle_of("a/Done.epub.kvzold"));
+  for (const char* path : {"a/b/Cut.kvzpart", "a/Done.epub.kvzold", ".morvenhale/covers/Cut.kvzpart"})
+    EXPECT_FALSE(device.handle_of(path)) << path;
   EXPECT_TRUE(device.handle_of("a/.kvzold"));
 }
 
