@@ -84,7 +84,7 @@ class Device {
   virtual std::vector<model::DeviceAnnotation> annotations(const std::optional<model::DeviceBook>&, const core::Stop&);
   virtual std::vector<model::MaintenanceReport> maintain(const Report&, const core::Stop&);
 
-  // When `unmount` throws, the reader is not ejected. Open it anew then: a Kobo allows one write-back a connection.
+  // When `unmount` throws, the reader is not ejected, and can still be used.
   void eject(const std::function<void()>& unmount, const core::Stop& stop) {
     flush(stop);
     unmount();

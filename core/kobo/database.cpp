@@ -249,6 +249,7 @@ void WorkingCopy::write_back(const Stop& stop) {
   }
   files_.sync_folder(".kobo");
   if (has_parked) attempt([&] { files_.remove_file(parked_shm); });
+  copied_ = stat_main(files_);
 }
 
 }  // namespace kobo

@@ -38,7 +38,8 @@ class WorkingCopy {
   bool is_unclean() const { return is_unclean_; }  // a recovery file lay beside it
 
   // Applies all edits or none, checks the result and puts it in the place of the reader's database, unless that has
-  // changed since it was copied. Whatever happens, the old database or the whole new one is there. Only once.
+  // changed since it was copied. Whatever happens, the old database or the whole new one is there. Only a commit that
+  // has succeeded may be followed by another.
   void commit(std::span<const Edit> edits, bool is_tolino, const std::string& now, const core::Stop& stop);
 
  private:

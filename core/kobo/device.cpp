@@ -110,6 +110,7 @@ class KoboDevice final : public devices::Engine {
   void expect_editable();
 
   void convert_to_kepub(devices::SendRequest& request, const Stop& stop);
+  void expect_file(const std::string& content_id, const devices::SendRequest& request, const Stop& stop);
   void write_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id,
                     std::string_view image);
   void forget_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id);
@@ -128,7 +129,6 @@ class KoboDevice final : public devices::Engine {
   std::vector<Edit> edits_;
   std::set<std::string> purged_;            // rows that the copy has until the commit
   std::vector<core::Id> queued_, written_;  // stored operations: those in `edits_`, and those to be acknowledged
-  bool is_written_ = false;
   std::atomic<bool> has_failed_ = false;
 };
 
@@ -244,8 +244,11 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
   if (request.format == BookFormat::epub && !covers_.model.is_tolino() && request.source->size() <= largest_converted &&
       !has_older_copy(request, BookFormat::epub, stop))
     convert_to_kepub(request, stop);
-  model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop);
-  sent.device_key = content_id_of(sent.path, request.storage != StorageId::main);
+  const bool is_card = request.storage != StorageId::main;
+  model::SentBook sent =
+      place(request, book_path(request.metadata, request.format, params_.naming), report, stop,
+            [&](const std::string& path) { expect_file(content_id_of(path, is_card), request, stop); });
+  sent.device_key = content_id_of(sent.path, is_card);
 
   const auto state = row(sent.device_key, stop);
   const auto image_id = state ? state->image_id : std::nullopt;
@@ -256,15 +259,33 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
     forget_covers(request.storage, sent.device_key, image_id);
 
   // A file without a row gets one from the reader itself.
-  if (!state || !is_editable()) return sent;
-  if (state->is_placeholder) edits_.push_back({sent.device_key, DeleteRow()});
-  if (state->is_placeholder || sent.already_present) return sent;
-  edits_.push_back({sent.device_key, SetFileSize{request.source->size()}});
+  if (state && state->is_placeholder && is_editable()) edits_.push_back({sent.device_key, DeleteRow()});
+  return sent;
+}
+
+// The reader takes a file of another size than it knows for another book, and drops the place and the marks. So its
+// database learns of the new file just before that is there, or at the eject where nobody has opened the book yet.
+void KoboDevice::expect_file(const std::string& content_id, const devices::SendRequest& request, const Stop& stop) {
+  const auto known = row(content_id, stop);
+  if (!known || known->is_placeholder) return;
+  if (!is_editable()) {
+    if (known->last_read) throw DeviceError::not_allowed(mode_now());
+    return;
+  }
+  const std::size_t others = edits_.size();
+  edits_.push_back({content_id, SetFileSize{request.source->size()}});
   // The reader looks into a file that it knows no more.
   if (!request.metadata.title.empty())
-    edits_.push_back({sent.device_key,
-                      SetNames{request.metadata.title, core::joined(model::author_names(request.metadata), " & ")}});
-  return sent;
+    edits_.push_back(
+        {content_id, SetNames{request.metadata.title, core::joined(model::author_names(request.metadata), " & ")}});
+  if (!known->last_read) return;
+  try {
+    commit({});  // no stop may part the two
+  } catch (...) {
+    edits_.resize(others);
+    throw;
+  }
+  acknowledge();
 }
 
 void KoboDevice::convert_to_kepub(devices::SendRequest& request, const Stop& stop) {
@@ -410,7 +431,6 @@ void KoboDevice::commit_or_leave(const Stop& stop) {
 }
 
 void KoboDevice::commit(const Stop& stop) {
-  if (is_written_) throw DeviceError::io("one write-back per connection");
   expect_editable();
   const Stall::Patience patience(stall_, stopped_text);
   const core::Clock& clock = context_.clock;
@@ -424,7 +444,6 @@ void KoboDevice::commit(const Stop& stop) {
     has_failed_ = true;
     throw;
   }
-  is_written_ = true;
   edits_.clear();
   purged_.clear();
   std::ranges::copy(std::exchange(queued_, {}), std::back_inserter(written_));

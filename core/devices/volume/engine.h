@@ -78,9 +78,9 @@ class Engine : public Device {
   // library has the book, unless it has changed since.
   bool has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop);
   // Writes the book to the request's storage at `path`, or beside it when another book has that name, unless it is
-  // there already.
-  model::SentBook place(const SendRequest& request, std::string_view path, const Report& report,
-                        const core::Stop& stop);
+  // there already. `at_last` gets its path just before the whole file appears there, and keeps it away by throwing.
+  model::SentBook place(const SendRequest& request, std::string_view path, const Report& report, const core::Stop& stop,
+                        const std::function<void(const std::string&)>& at_last = {});
 
   const OpenContext context_;
   const EngineParams params_;

@@ -353,12 +353,13 @@ StreamWriter::~StreamWriter() {
   attempt([&] { files_.remove_file(temporary_); });
 }
 
-void StreamWriter::commit(std::uint64_t expected_size, const core::Stop& stop) {
+void StreamWriter::commit(std::uint64_t expected_size, const core::Stop& stop, const std::function<void()>& at_last) {
   const std::string expected = std::to_string(expected_size);
   output_->finish();
   if (output_->written() != expected_size)
     throw DeviceError::io("short write: " + std::to_string(output_->written()) + " of " + expected + " bytes");
   core::check(stop);
+  if (at_last) at_last();
   files_.rename(temporary_, path_);
   output_.reset();
   files_.sync_folder(folder_of(path_));

@@ -137,7 +137,8 @@ class StreamWriter {
   ~StreamWriter();  // without commit nothing is left
 
   void write(std::string_view bytes) { output_->write(bytes); }
-  void commit(std::uint64_t expected_size, const core::Stop& stop = {});  // a stop counts until the file takes its name
+  // `at_last` runs just before the file takes its name, which it does not when that throws. A stop counts until then.
+  void commit(std::uint64_t expected_size, const core::Stop& stop = {}, const std::function<void()>& at_last = {});
 
  private:
   VolumeFiles& files_;

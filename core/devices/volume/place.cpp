@@ -110,7 +110,7 @@ model::SentBook choose_place(Storage& storage, std::string_view wanted, const Ca
 }
 
 void write_book(VolumeFiles& files, const std::string& path, BookSource& source, const Report& report,
-                const core::Stop& stop) {
+                const core::Stop& stop, const std::function<void(const std::string&)>& at_last) {
   StreamWriter writer(files, path);
   for (std::uint64_t done = 0;;) {
     if (report) report(done, source.size());
@@ -120,7 +120,9 @@ void write_book(VolumeFiles& files, const std::string& path, BookSource& source,
     writer.write(chunk);
     done += chunk.size();
   }
-  writer.commit(source.size(), stop);
+  writer.commit(source.size(), stop, [&] {
+    if (at_last) at_last(path);
+  });
   if (report) report(source.size(), source.size());
 }
 
@@ -149,7 +151,7 @@ bool Engine::has_older_copy(const SendRequest& request, const model::BookFormat&
 }
 
 model::SentBook Engine::place(const SendRequest& request, std::string_view path, const Report& report,
-                              const core::Stop& stop) {
+                              const core::Stop& stop, const std::function<void(const std::string&)>& at_last) {
   Storage& storage = writable(request.storage);
   CachedBook book{.size = request.source->size(),
                   .blake3 = core::hex(request.blake3),
@@ -179,7 +181,7 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
       only_log(log_target, "book not noted before it is placed",
                [&] { storage.placed.save(storage.files, context_.clock); });
     }
-    write_book(storage.files, sent.path, *request.source, report, stop);
+    write_book(storage.files, sent.path, *request.source, report, stop, at_last);
   }
 
   book.rel_path = sent.path;

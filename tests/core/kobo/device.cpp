@@ -172,6 +172,54 @@ TEST_F(Kobo, ABookGoesAsKepubWithCoversAndLeavesWithAllOfThem) {
   EXPECT_EQ(select("SELECT ContentID FROM content UNION ALL SELECT VolumeID FROM Bookmark"), unread + ";");
 }
 
+TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
+  plug();
+  auto first = request("Tides");
+  first.library_book_id = "tides";
+  const auto sent = send(first);
+  reconnect();
+  change("UPDATE Bookmark SET VolumeID = '" + sent.device_key +
+         "'; UPDATE content SET ReadStatus = 1, ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE ContentID = '" +
+         sent.device_key + "'");
+  device.reset();
+  const fs::path reader = folder / "reader", kept = folder / "kept";
+  fs::copy(reader, kept, fs::copy_options::recursive);
+
+  std::set<std::string> titles;
+  int between = 0;  // the two files take their names one after the other
+  bool is_done = false;
+  for (int pulled = 1; !is_done; ++pulled) {
+    SCOPED_TRACE(pulled);
+    fs::remove_all(reader);
+    fs::copy(kept, reader, fs::copy_options::recursive);
+    plug();
+    bool is_between = false;
+    int steps = 0;
+    hook = [&](FileStep step, std::string_view path) {
+      steps += step >= FileStep::create;
+      if (steps >= pulled) return ENODEV;
+      if (step == FileStep::rename) is_between = path.ends_with("KoboReader.sqlite");
+      return 0;
+    };
+    auto second = request("Tides and Currents", "Once, and at more length.");
+    second.library_book_id = "tides";
+    second.cover.reset();
+    const std::string failure = error_of([&] { send(second); });
+    is_done = steps < pulled;
+    device.reset();
+    hook = {};
+    kind.after_eject(reader);
+    between += is_between;
+    if (is_between) continue;
+    EXPECT_TRUE(!is_done || failure == "none") << failure;
+    EXPECT_EQ(select("SELECT ReadStatus, ___PercentRead FROM content WHERE Title LIKE 'Tides%'", 2), "1|61;");
+    EXPECT_EQ(select("SELECT count(*) FROM Bookmark"), "3;");
+    titles.insert(select("SELECT Title FROM content WHERE Title LIKE 'Tides%'"));
+  }
+  EXPECT_EQ(titles, (std::set<std::string>{"Tides;", "Tides and Currents;"}));
+  EXPECT_EQ(between, 2);
+}
+
 TEST_F(Kobo, AnotherFileUnderAnOldNameIsAnotherBook) {
   const std::string download = "file:///mnt/onboard/download.epub";
   core::write_file(root / "download.epub", local::sample::epub("Emma", "Ada", {{"One", {"Once."}}}));
@@ -312,7 +360,7 @@ TEST_F(Kobo, AFailedAcknowledgementIsRepeatedAtTheCloseAndFailsNoEject) {
   EXPECT_TRUE(stored.entries.empty());
 }
 
-TEST_F(Kobo, AfterARefusedUnmountItStillListsButWritesOnlyAtTheNextConnection) {
+TEST_F(Kobo, AfterARefusedUnmountItStillListsAndTakesFurtherChanges) {
   plug();
   mark(half_read, ReadStatus::finished);
   readers.hold_busy(key, true);
@@ -320,8 +368,6 @@ TEST_F(Kobo, AfterARefusedUnmountItStillListsButWritesOnlyAtTheNextConnection) {
   EXPECT_EQ(book(half_read).reading->status, ReadStatus::finished);
   readers.hold_busy(key, false);
   mark(unread, ReadStatus::finished);
-  EXPECT_EQ(error_of([&] { eject(); }), "io: one write-back per connection");
-  plug();
   reconnect();
   EXPECT_EQ(book(unread).reading->status, ReadStatus::finished);
 }
