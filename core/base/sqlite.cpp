@@ -27,6 +27,8 @@ constexpr int steps_between_looks = 1'000;
 constexpr std::pair<int, int> foreign_limits[] = {
     {SQLITE_LIMIT_LENGTH, 16 << 20}, {SQLITE_LIMIT_VDBE_OP, 250'000}, {SQLITE_LIMIT_LIKE_PATTERN_LENGTH, 1'000}};
 
+constexpr std::uint64_t most_foreign_text = 2ull << 30;
+
 std::mutex watches_mutex;  // held while one is told, so that it cannot go meanwhile
 std::vector<const DamageWatch*> watches;
 
@@ -92,7 +94,11 @@ bool Statement::next() {
 
 std::string_view Statement::text(int column) const {
   const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(kept_->compiled, column));
-  return {text, static_cast<std::size_t>(sqlite3_column_bytes(kept_->compiled, column))};
+  const auto size = static_cast<std::size_t>(sqlite3_column_bytes(kept_->compiled, column));
+  const std::size_t taken = size + sizeof(std::string);  // millions of empty ones fill the memory, too
+  if (*kept_->text_left < taken) throw DatabaseError(SQLITE_TOOBIG, "it holds too much text");
+  *kept_->text_left -= taken;
+  return {text, size};
 }
 
 std::int64_t Statement::integer(int column) const { return sqlite3_column_int64(kept_->compiled, column); }
@@ -141,7 +147,8 @@ static void add_functions(sqlite3* database) {
   sqlite3_create_function(database, "holds", 2, kind, nullptr, holds, nullptr, nullptr);
 }
 
-Database::Database(const std::filesystem::path& path, Access access, std::string first) : first_(std::move(first)) {
+Database::Database(const std::filesystem::path& path, Access access, std::string first)
+    : first_(std::move(first)), text_left_(access == Access::foreign ? most_foreign_text : UINT64_MAX) {
   // Nobody asks how much memory SQLite has; counting it, all connections would wait for each other at each allocation.
   [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   const bool writing = access == Access::write;
@@ -192,7 +199,7 @@ Statement Database::start(std::string_view sql, std::span<const SqlValue> values
                            nullptr) != SQLITE_OK) {
       fail(database_);
     }
-    found = kept_.emplace(sql, Statement::Kept{compiled});
+    found = kept_.emplace(sql, Statement::Kept{compiled, &text_left_});
   }
 
   Statement statement(found->second);
@@ -234,6 +241,7 @@ void Database::script(const std::string& sql) {
 
 void Database::stop_with(Stop stop) {
   stop_ = std::move(stop);
+  text_left_ = std::max(text_left_, most_foreign_text);  // of an own one there is always more left
   const auto is_asked = [](void* stop) -> int { return static_cast<const Stop*>(stop)->stop_requested(); };
   sqlite3_progress_handler(database_, steps_between_looks, is_asked, &stop_);
 }

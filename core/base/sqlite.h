@@ -50,7 +50,7 @@ class Statement {
   ~Statement();
 
   bool next();
-  std::string_view text(int column) const;  // also a blob's bytes; empty for null
+  std::string_view text(int column) const;  // also a blob's bytes; empty for null. Counted: see `stop_with`
   std::int64_t integer(int column) const;
   double real(int column) const;
   bool is_null(int column) const;
@@ -60,6 +60,7 @@ class Statement {
   friend class Database;
   struct Kept {
     sqlite3_stmt* compiled = nullptr;
+    std::uint64_t* text_left = nullptr;  // the database's
     bool is_free = false;
   };
   explicit Statement(Kept& kept) : kept_(&kept) { kept.is_free = false; }
@@ -93,7 +94,9 @@ class Database {
     return finish(query(sql, values...));
   }
   void script(const std::string& sql);  // several statements without values, as for a schema
-  void stop_with(Stop stop);            // ends all statements from now on: a foreign schema can make any run for ever
+  // Ends all statements from now on: a foreign schema can make any run for ever. All that is read of a foreign database
+  // until the next call may hold 2 GB of text; then reading fails, before it takes all memory.
+  void stop_with(Stop stop);
   std::int64_t last_row_id() const;
 
  private:
@@ -102,6 +105,7 @@ class Database {
   sqlite3* database_ = nullptr;
   std::string first_;
   Stop stop_;
+  std::uint64_t text_left_;
   std::multimap<std::string, Statement::Kept, std::less<>> kept_;
 };
 

@@ -178,6 +178,23 @@ TEST_F(Sqlite, ErrorsSayWhatHappened) {
   } catch (const DatabaseError& error) { EXPECT_TRUE(error.is_damaged()); }
 }
 
+TEST_F(Sqlite, AForeignOneGivesNoMoreTextThanTheMemoryHolds) {
+  make_books();
+  Database own(path), foreign(path, Database::Access::foreign);
+  own.run("UPDATE books SET title = zeroblob(8000000)");
+  const auto read = [](Database& database, int times) {
+    Statement row = database.query("SELECT title FROM books");
+    row.next();
+    while (times-- > 0) row.text(0);
+  };
+  read(own, 1'000);
+  read(foreign, 100);
+  EXPECT_THROW(read(foreign, 200), DatabaseError);
+  EXPECT_THROW(read(foreign, 50), DatabaseError);
+  foreign.stop_with({});
+  read(foreign, 50);
+}
+
 TEST_F(Sqlite, SaysWhyTheDiskRefused) {
   make_books();
   rlimit usual{};
