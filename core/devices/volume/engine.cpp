@@ -117,6 +117,7 @@ std::optional<std::string> Engine::connect(Storage& storage, const core::Stop& s
   storage.placed = BooksCache::load(storage.files);
   if (!storage.read_only) {
     cleanup_temps(storage.files, stop);
+    settle_notes(storage, stop);
     const auto uuid = calibre_store_uuid(storage.files.read_small(calibre_file("driveinfo")).value_or(""));
     try {
       return StorageState::connect(storage.files, storage.id, uuid, context_.clock).storage_id;

@@ -95,6 +95,8 @@ class Engine : public Device {
   usb::VolumeInfo probed(usb::VolumeInfo volume) const;
   std::optional<std::string> attach(model::StorageId id, const usb::VolumeInfo& volume, const core::Stop& stop);
   std::optional<std::string> connect(Storage& storage, const core::Stop& stop);
+  // Of a book whose update was cut off, the old file and the new one are noted. Only the one that is there stays so.
+  void settle_notes(Storage& storage, const core::Stop& stop) const;
   std::string calibre_file(std::string_view name) const;
   std::optional<model::BookMetadata> embedded_metadata(Storage& storage, const ScannedFile& file);
   void forget_listed(model::StorageId id, std::string_view path) const;

@@ -143,6 +143,17 @@ std::string Engine::upload_folder(Storage& storage) {
   return "";
 }
 
+void Engine::settle_notes(Storage& storage, const core::Stop& stop) const {
+  std::map<std::string, int> notes;
+  for (const CachedBook& book : storage.placed.books) ++notes[path_key(book.rel_path)];
+  const auto settled = std::erase_if(storage.placed.books, [&](const CachedBook& book) {
+    bool is_there = notes[path_key(book.rel_path)] == 1;
+    if (!is_there) attempt([&] { is_there = has_content(storage.files, book.rel_path, book, stop); });
+    return !is_there;
+  });
+  if (settled > 0) attempt([&] { storage.placed.save(storage.files, context_.clock); });
+}
+
 bool Engine::has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop) {
   Storage& storage = writable(request.storage);
   note_original(storage, request, stop);
@@ -174,13 +185,13 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   sent.device_key = key_of(storage.id, sent.path);
   if (!sent.already_present) {
     forget_listed(storage.id, sent.path);  // FAT counts time in steps of two seconds
-    // Noted before, so that the reader tells whose file it is wherever this program ends.
+    // Noted before, beside the file that it replaces, so that the reader tells whose file is there wherever this ends.
     book.rel_path = sent.path;
-    if (!storage.placed.get(sent.path)) {
-      storage.placed.upsert(book);
-      only_log(log_target, "book not noted before it is placed",
-               [&] { storage.placed.save(storage.files, context_.clock); });
-    }
+    only_log(log_target, "book not noted before it is placed", [&] {
+      BooksCache both = storage.placed;
+      both.books.push_back(book);
+      both.save(storage.files, context_.clock);
+    });
     write_book(storage.files, sent.path, *request.source, report, stop, at_last);
   }
 

@@ -348,14 +348,15 @@ TEST(Placing, AfterAMishapAtAnyStepTheOldFileOrTheWholeNewOneIsThere) {
       EXPECT_TRUE(error != "cancelled" || text == old_text);
       EXPECT_TRUE(mishap != Mishap::stalls || steps <= at || error == "io: timeout") << error;
       EXPECT_TRUE(mishap == Mishap::pulled || reader.disk.files().size() == 1);
-      VolumeFiles files(reader.disk.path);
-      EXPECT_EQ(BooksCache::load(files).books.size(), 1u);
 
       reader.hook = {};
-      reader.open();
+      const auto listed = reader.open().list_books({}, {}, {});
       EXPECT_EQ(reader.disk.files().size(), 1u);
+      EXPECT_EQ(listed.at(0).library_book_id, "id");
       reader.send(request(new_text, "id"));
       EXPECT_TRUE(reader.disk.files() == (Files{{dune, new_text}}));
+      VolumeFiles files(reader.disk.path);
+      EXPECT_EQ(BooksCache::load(files).books.size(), 1u);
       if (steps <= at) break;
     }
   };
