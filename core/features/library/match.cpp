@@ -17,10 +17,18 @@ namespace {
 
 using core::Id;
 
-// Empty for what tells no book from another: one without a letter or digit, or what some programs write for none.
+constexpr std::size_t longest_name = 2'000;  // bytes; a damaged file may hold whole pages there
+
+std::string short_form(std::string_view name) {
+  return core::composed(core::cut_bytes(core::trim(name), longest_name));
+}
+
+// Empty for what tells no book from another: the number of a magazine, one without a letter or digit, or what some
+// programs write for none, such as "bookid".
 std::string key_of(const model::Identifier& identifier) {
-  const std::string value = identifier_key(identifier.value);
-  if (value.empty() || value == "unknown") return {};
+  const std::string value = identifier_key(identifier.value), &scheme = identifier.scheme.name;
+  if (value == "unknown" || value.find_first_not_of('0') == value.npos) return {};
+  if (scheme == "issn" || (scheme == "unknown" && value.size() < 8)) return {};
   return value + ':' + std::to_string(identifier.scheme.kind) + identifier.scheme.name;
 }
 
@@ -38,7 +46,7 @@ std::string authors_key(std::vector<std::string> names) {
     name = core::collapse(name);
     std::erase_if(name, [](char c) { return c == ' ' || c == ','; });
   }
-  return core::sync::normalise_author(core::joined(names, " "));
+  return core::sync::normalise_author(core::cut_bytes(core::joined(names, " "), 5 * longest_name));
 }
 
 // Of a tag such as "en" or "pt-BR". Empty for what may be another word for the same language: "ger" and "deu".
@@ -125,8 +133,8 @@ static std::optional<double> volume_in(std::string_view part) {
 }
 
 model::BookMetadata telling(model::BookMetadata book) {
-  if (std::ranges::all_of(parts_of(book.title), [](const auto& part) { return volume_in(part).has_value(); }))
-    book.title.clear();
+  const auto parts = parts_of(short_form(book.title));
+  if (std::ranges::all_of(parts, [](const auto& part) { return volume_in(part).has_value(); })) book.title.clear();
   return book;
 }
 
@@ -138,7 +146,7 @@ MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_ke
 
   if (authors == "unknown") authors.clear();  // as files and readers say
   language = language_key(book.language.value_or(""));
-  std::string text = with_signs(core::composed(core::trim(book.title)));
+  std::string text = with_signs(short_form(book.title));
   for (const std::string_view article : {", the", ", an", ", a"})  // "Orchard, The", as names of files have it
     if (core::is_same_ascii(std::string_view(text).substr(text.size() - std::min(text.size(), article.size())),
                             article))
@@ -154,7 +162,7 @@ MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_ke
   if (volume) {
     series = name;
   } else if (book.series && book.series->index) {
-    series = parts_of(core::composed(book.series->name)).front();
+    series = parts_of(short_form(book.series->name)).front();
     volume = book.series->index;
   }
   if (volume && volume != 1 && series == name) name.clear();  // the first volume often has no other name

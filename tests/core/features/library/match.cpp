@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "tests/core/features/desk.h"
 
 namespace {
@@ -33,6 +35,11 @@ BookMetadata in(std::string language, BookMetadata made) {
 }
 BookMetadata numbered(BookMetadata made, const std::string& isbn) {
   made.identifiers = {{{}, isbn}};
+  return made;
+}
+
+BookMetadata numbered(BookMetadata made, const std::string& scheme, const std::string& number) {
+  made.identifiers = {{{model::IdentifierScheme::other, scheme}, number}};
   return made;
 }
 
@@ -84,6 +91,9 @@ TEST(Match, AnotherVolumeIsAnotherBook) {
       {numbered(book("Lantern Road"), "0306406152"), numbered(book("Lantern Road: The Second Night"), "0198526636")},
       {numbered(book("Emma"), "—"), numbered(book("Dune"), "?")},
       {numbered(book("Emma"), "unknown"), numbered(book("Dune"), "unknown")},
+      {numbered(book("Emma"), "000-0"), numbered(book("Dune"), "000-0")},
+      {numbered(book("Emma"), "unknown", "bookid"), numbered(book("Dune"), "unknown", "bookid")},
+      {numbered(book("Tides, May"), "issn", "2049-3630"), numbered(book("Tides, June"), "issn", "2049-3630")},
   };
   for (const auto& [here, there] : others) {
     EXPECT_FALSE(index_of({here}).match(there)) << here.title << " / " << there.title;
@@ -114,6 +124,17 @@ TEST(Match, TheSurestSignDecidesAndIsOnlyAGuessWhereTheBookMayBeAnother) {
     const features::MatchIndex index(library);
     EXPECT_EQ(index.match(asked).sign, sign) << json::encode(asked);
     EXPECT_EQ(index.match(asked).book, library[expected].id) << json::encode(asked);
+  }
+}
+
+TEST(Match, ATitleThatIsAsLongAsABookIsFoundAtOnce) {
+  for (const std::string part : {":", " - ", "(", "1 "}) {
+    BookMetadata made = book("Emma");
+    while (made.title.size() < 1'000'000) made.title += part;
+    made.authors[0].name = made.title;
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_TRUE(index_of({made}).match(features::telling(made)));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2)) << part;
   }
 }
 
