@@ -110,7 +110,7 @@ class KoboDevice final : public devices::Engine {
   void expect_editable();
 
   void convert_to_kepub(devices::SendRequest& request, const Stop& stop);
-  void expect_file(const std::string& content_id, const devices::SendRequest& request, const Stop& stop);
+  void expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop);
   void write_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id,
                     std::string_view image);
   void forget_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id);
@@ -245,9 +245,8 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
       !has_older_copy(request, BookFormat::epub, stop))
     convert_to_kepub(request, stop);
   const bool is_card = request.storage != StorageId::main;
-  model::SentBook sent =
-      place(request, book_path(request.metadata, request.format, params_.naming), report, stop,
-            [&](const std::string& path) { expect_file(content_id_of(path, is_card), request, stop); });
+  model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop,
+                               [&](const std::string& path) { expect_file(path, request, stop); });
   sent.device_key = content_id_of(sent.path, is_card);
 
   const auto state = row(sent.device_key, stop);
@@ -265,11 +264,13 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
 
 // The reader takes a file of another size than it knows for another book, and drops the place and the marks. So its
 // database learns of the new file just before that is there, or at the eject where nobody has opened the book yet.
-void KoboDevice::expect_file(const std::string& content_id, const devices::SendRequest& request, const Stop& stop) {
+// Where that can't be, the old file stays.
+void KoboDevice::expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop) {
+  const std::string content_id = content_id_of(path, request.storage != StorageId::main);
   const auto known = row(content_id, stop);
   if (!known || known->is_placeholder) return;
   if (!is_editable()) {
-    if (known->last_read) throw DeviceError::not_allowed(mode_now());
+    if (known->last_read && storage(request.storage).files.try_stat(path)) throw DeviceError::not_allowed(mode_now());
     return;
   }
   const std::size_t others = edits_.size();

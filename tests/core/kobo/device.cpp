@@ -67,6 +67,23 @@ class Kobo : public testing::Test, public KoboFiles {
   }
   model::SentBook send(devices::SendRequest request) { return device->send_book(std::move(request), {}, {}); }
 
+  static devices::SendRequest tides(const std::string& title) {
+    auto book = request(title, "Once, in " + title);
+    book.library_book_id = "tides";
+    book.cover.reset();
+    return book;
+  }
+  DeviceBook sent_and_read() {
+    plug();
+    const std::string key = send(tides("Tides")).device_key;
+    reconnect();
+    change(
+        "UPDATE Bookmark SET VolumeID = '" + key +
+        "'; UPDATE content SET ReadStatus = 1, ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE ContentID = '" +
+        key + "'");
+    return book(key);
+  }
+
   local::ReaderKind kind = local::kobo_reader();
   bool is_writable = true;
   devices::StepHook hook;
@@ -173,14 +190,7 @@ TEST_F(Kobo, ABookGoesAsKepubWithCoversAndLeavesWithAllOfThem) {
 }
 
 TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
-  plug();
-  auto first = request("Tides");
-  first.library_book_id = "tides";
-  const auto sent = send(first);
-  reconnect();
-  change("UPDATE Bookmark SET VolumeID = '" + sent.device_key +
-         "'; UPDATE content SET ReadStatus = 1, ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE ContentID = '" +
-         sent.device_key + "'");
+  sent_and_read();
   device.reset();
   const fs::path reader = folder / "reader", kept = folder / "kept";
   fs::copy(reader, kept, fs::copy_options::recursive);
@@ -201,10 +211,7 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
       if (step == FileStep::rename) is_between = path.ends_with("KoboReader.sqlite");
       return 0;
     };
-    auto second = request("Tides and Currents", "Once, and at more length.");
-    second.library_book_id = "tides";
-    second.cover.reset();
-    const std::string failure = error_of([&] { send(second); });
+    const std::string failure = error_of([&] { send(tides("Tides and Currents")); });
     is_done = steps < pulled;
     device.reset();
     hook = {};
@@ -218,6 +225,16 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
   }
   EXPECT_EQ(titles, (std::set<std::string>{"Tides;", "Tides and Currents;"}));
   EXPECT_EQ(between, 2);
+}
+
+TEST_F(Kobo, ABookThatWasReadStaysAsItIsWhereTheDatabaseCannotFollowIt) {
+  const DeviceBook read = sent_and_read();
+  change("UPDATE DbVersion SET version = 223");
+  plug();
+  EXPECT_TRUE(error_of([&] { send(tides("Tides and Currents")); }).starts_with("not allowed in mode"));
+  EXPECT_EQ(fs::file_size(root / read.path), read.size);
+  device->delete_book(read, {});
+  EXPECT_EQ(error_of([&] { send(tides("Tides")); }), "none");
 }
 
 TEST_F(Kobo, AnotherFileUnderAnOldNameIsAnotherBook) {
