@@ -74,6 +74,8 @@ DeviceError DeviceError::not_allowed(const model::DeviceMode& mode) {
   return {Kind::read_only_mode, "not allowed in mode " + names[mode.kind]};
 }
 
+DeviceError DeviceError::not_allowed(std::string_view why) { return {Kind::read_only_mode, std::string(why)}; }
+
 DeviceError DeviceError::from_io(int code, std::optional<std::uint64_t> max_file_size) {
   switch (code) {
     case EACCES:

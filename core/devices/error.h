@@ -22,6 +22,7 @@ class DeviceError : public core::Failure {
   static DeviceError file_too_large(std::uint64_t limit);
   static DeviceError no_such_storage(model::StorageId id);
   static DeviceError not_allowed(const model::DeviceMode& mode);
+  static DeviceError not_allowed(std::string_view why);
   // `code` is an errno, `max_file_size` that of the file system.
   static DeviceError from_io(int code, std::optional<std::uint64_t> max_file_size = {});
 

@@ -31,6 +31,8 @@ constexpr const char* stopped_text =
 constexpr const char* failed_text =
     "writing the device database failed, so Quarrendel won't change it again until you eject and reconnect. Your "
     "changes stay queued.";
+constexpr const char* unsafe_update_text =
+    "Its database can't be changed now, and without that it would lose your place in this book.";
 constexpr const char* unclean_text =
     "the reader didn't shut down cleanly (its database has a recovery file), so Quarrendel won't change the device "
     "database this time. Eject, unplug, let the reader finish starting up, then reconnect.";
@@ -270,7 +272,8 @@ void KoboDevice::expect_file(const std::string& path, const devices::SendRequest
   const auto known = row(content_id, stop);
   if (!known || known->is_placeholder) return;
   if (!is_editable()) {
-    if (known->last_read && storage(request.storage).files.try_stat(path)) throw DeviceError::not_allowed(mode_now());
+    if (known->last_read && storage(request.storage).files.try_stat(path))
+      throw DeviceError::not_allowed(unsafe_update_text);
     return;
   }
   const std::size_t others = edits_.size();

@@ -231,7 +231,7 @@ TEST_F(Kobo, ABookThatWasReadStaysAsItIsWhereTheDatabaseCannotFollowIt) {
   const DeviceBook read = sent_and_read();
   change("UPDATE DbVersion SET version = 223");
   plug();
-  EXPECT_TRUE(error_of([&] { send(tides("Tides and Currents")); }).starts_with("not allowed in mode"));
+  EXPECT_TRUE(error_of([&] { send(tides("Tides and Currents")); }).contains("would lose your place"));
   EXPECT_EQ(fs::file_size(root / read.path), read.size);
   device->delete_book(read, {});
   EXPECT_EQ(error_of([&] { send(tides("Tides")); }), "none");
