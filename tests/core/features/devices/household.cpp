@@ -24,6 +24,7 @@
 #include "core/features/reading/reading.h"
 #include "core/formats/book_file.h"
 #include "core/interface/library.h"
+#include "core/mtp/storages.h"
 #include "core/sync/op.h"
 #include "local/readers/hub.h"
 #include "local/service.h"
@@ -84,9 +85,9 @@ Text mark_of(const model::BookMetadata& book) {
 std::size_t work_of(const Text& mark) { return static_cast<std::size_t>(mark.at(1) - 'a'); }
 int percent_of(const Text& mark) { return 5 + 3 * static_cast<int>(work_of(mark)); }  // as far as each is read
 
-Text file_of(std::size_t work) {
+Text file_of(std::size_t work, const Text& maker = "") {
   const auto& [title, author, has_isbn, series, language] = works[work];
-  Text words;  // so that no two files have the same size
+  Text words = maker;  // so that no two files have the same size
   for (std::size_t i = 0; i < 4 * work; ++i) words += core::hex(core::blake3(title + std::to_string(i)));
   convert::EpubWriter book(title + mark_of(work));
   book.add("OEBPS/one.xhtml",
@@ -221,7 +222,9 @@ struct Computer {
     hub.readers.stall_step(id, n);
     std::stop_source done;
     std::jthread working([&] {
-      ::devices::attempt(work);
+      try {
+        work();
+      } catch (const std::exception&) {}  // the reader has gone
       done.request_stop();
     });
     try {
@@ -292,18 +295,21 @@ class Household : public End {
   }
 
   // What the files on a reader are, whatever any listing says.
-  std::vector<std::pair<fs::path, model::BookMetadata>> books_on(const Kind& kind) const {
+  std::vector<std::pair<fs::path, model::BookMetadata>> books_on(const Kind& kind, bool with_backups = false) const {
     std::vector<std::pair<fs::path, model::BookMetadata>> books;
-    if (fs::exists(folder / "readers" / kind.name))
-      for (const auto& entry : fs::recursive_directory_iterator(folder / "readers" / kind.name))
-        if (entry.is_regular_file() && (entry.path().extension() == ".epub" || entry.path().extension() == ".azw3") &&
-            !devices::is_temp_name(entry.path().filename().native()))
-          books.emplace_back(entry.path(), formats::read_metadata(core::read_file(entry.path(), 1 << 24)).metadata);
+    if (!fs::exists(folder / "readers" / kind.name)) return books;
+    for (const auto& entry : fs::recursive_directory_iterator(folder / "readers" / kind.name)) {
+      const Text name = entry.path().filename(), ending = entry.path().extension();
+      const bool is_backup = with_backups && ending == mtp::backup_ending;
+      if (entry.is_regular_file() && (ending == kind.ending || is_backup) && !devices::is_temp_name(name))
+        books.emplace_back(entry.path(), formats::read_metadata(core::read_file(entry.path(), 1 << 24)).metadata);
+    }
     return books;
   }
+  // Also one that waits for the next plugging to have its name again.
   Works works_on(const Kind& kind) const {
     Works works;
-    for (const auto& [_, book] : books_on(kind)) works.insert(mark_of(book));
+    for (const auto& [_, book] : books_on(kind, true)) works.insert(mark_of(book));
     works.erase("");
     return works;
   }
@@ -354,12 +360,15 @@ class Household : public End {
   void put(const Kind& kind) {
     if (!fs::exists(folder / "readers" / kind.name)) return;
     const std::size_t work = any_work();
-    const Text name = kind.downloads + ("download" + std::to_string(below(3))) + kind.ending, epub = file_of(work);
+    const Text name = kind.downloads + ("download" + std::to_string(below(3))) + kind.ending;
     say("somebody puts " + Text(works[work].title) + " by " + works[work].author + " on the " + kind.name + " as " +
         name);
     const fs::path file = folder / "readers" / kind.name / name;
     fs::remove_all(sidecars_of(file));
-    core::write_file(file, kind.ending == Text(".azw3") ? convert::to_azw3(epub, [](float) {}, {}).bytes : epub);
+    // Another program makes other files for a Kindle than this one would.
+    core::write_file(file, kind.ending == Text(".azw3")
+                               ? convert::to_azw3(file_of(work, " elsewhere"), [](float) {}, {}).bytes
+                               : file_of(work));
     foreign[file] = hash_of(file);
   }
 
