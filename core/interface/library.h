@@ -84,9 +84,6 @@ class CoreClient {
   virtual core::Call<void> setTag(std::vector<core::Id> books, std::string tag, bool present) = 0;
   virtual core::Call<void> setCollection(std::vector<core::Id> books, std::string collection, bool present) = 0;
   virtual core::Call<std::uint32_t> deleteBooks(std::vector<core::Id> books) = 0;  // how many were there
-
-  virtual core::Call<model::BlobUsage> blobUsage() = 0;
-  virtual core::Call<std::uint32_t> setPinned(core::Id book, bool pinned) = 0;  // how many of its files
 };
 
 // Choices that all devices of the account share, by name.

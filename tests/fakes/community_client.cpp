@@ -155,8 +155,8 @@ core::Call<model::NotificationSettings> FakeCommunityClient::saveNotificationSet
   });
 }
 
-core::Call<void> FakeCommunityClient::registerPushDevice(std::string token, bool) {
-  return library_.later("registerPushDevice", [&] { push_tokens.push_back(token); });
+core::Call<void> FakeCommunityClient::registerPushDevice(std::string, bool) {
+  return library_.later("registerPushDevice", [] {});
 }
 
 core::Call<std::string> FakeCommunityClient::exportSocialData() {

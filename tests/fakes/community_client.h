@@ -14,7 +14,6 @@ class FakeCommunityClient final : public interface::CommunityClient {
   std::map<core::Id, std::vector<model::ListItem>> items;  // by list, in their order
   std::vector<model::Notification> inbox;                  // the newest first
   model::NotificationSettings settings;
-  std::vector<std::string> push_tokens;
   bool loses_answers = false;  // of comments and lists: they are stored, and the call fails
 
   std::string exported = "{}";

@@ -68,9 +68,6 @@ class FakeCoreClient final : public interface::CoreClient {
   core::Call<void> setCollection(std::vector<Id> books, std::string collection, bool present) override;
   core::Call<std::uint32_t> deleteBooks(std::vector<Id> books) override;
 
-  core::Call<model::BlobUsage> blobUsage() override { return give("blobUsage", model::BlobUsage()); }
-  core::Call<std::uint32_t> setPinned(Id, bool) override { return give("setPinned", 1u); }
-
  private:
   template <class T>
   core::Call<T> give(const char* method, T answer) {

@@ -47,7 +47,6 @@ struct Alignment {  // scales about `target`, and moves that to `anchor`; as mad
 
 Alignment align(Rect target, const Rect& onto);  // as large as fits, in the middle
 Rect fallbackTarget(const Rect& source, const Rect& bounds, double top);
-inline double mix(double a, double b, double t) { return a + (b - a) * t; }
 
 bool isUsable(const Rect& frame, const Rect& bounds);  // at least half of it is in sight
 // The one that was touched, else the one of which most is in sight.
@@ -68,7 +67,6 @@ struct HeroRegistry {
   void appeared(const core::Id& instance) { onScreen.insert(instance); }
   void disappeared(const core::Id& instance) { onScreen.erase(instance); }
   void updateTarget(int depth, const Rect& frame, double radius) { targets[depth] = {frame, radius}; }
-  void removeTarget(int depth) { targets.erase(depth); }
   void hide(std::optional<core::Id> instance) { hidden = std::move(instance); }
   void prune(int depthCount);  // forgets all from this depth on
 

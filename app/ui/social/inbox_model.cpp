@@ -155,11 +155,4 @@ bool NotificationsModel::pushRegistrationEnabled() {
   return value && std::string_view(value) == "1";
 }
 
-void NotificationsModel::registerPush(std::string tokenHex, bool sandbox) {
-  if (!pushRegistrationEnabled()) return;
-  job_.run(client_.registerPushDevice(std::move(tokenHex), sandbox), [this](const core::Result<void>& done) {
-    if (!done) social.handle(done.error());
-  });
-}
-
 }  // namespace app

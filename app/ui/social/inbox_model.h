@@ -36,7 +36,6 @@ class NotificationsModel final : public AccountModel {
   void setPush(bool on) { change(&model::NotificationSettings::push_enabled, on); }
 
   static bool pushRegistrationEnabled();  // QVL_PUSH_REGISTRATION=1
-  void registerPush(std::string tokenHex, bool sandbox);
 
  private:
   void ask(Job&, const model::Cursor&, Paged<model::Notification>::Take);

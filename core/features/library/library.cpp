@@ -198,13 +198,6 @@ class Library final : public interface::CoreClient {
     return context_.edit([=](service::Account& account) { return delete_books(account, books); });
   }
 
-  Call<model::BlobUsage> blobUsage() override {
-    return context_.read([](service::Account& account) { return account.cache->blob_usage(); });
-  }
-  Call<std::uint32_t> setPinned(Id book, bool pinned) override {
-    return context_.edit([=](service::Account& account) { return account.cache->set_book_pinned(book, pinned); });
-  }
-
  private:
   Call<Facets> facets(std::string_view set) const {
     return context_.read([=](service::Account& account) { return account.cache->set_facets(set); });

@@ -9,7 +9,7 @@ namespace model {
 
 void TimelineState::replace(TimelinePage first, Mark asked) {
   clean(first.items, asked);
-  rows_ = std::move(first.items), cursor_ = std::move(first.next_cursor), loaded_ = true;
+  rows_ = std::move(first.items), cursor_ = std::move(first.next_cursor);
   settle_pending(asked);
 }
 
@@ -30,7 +30,6 @@ TimelineMerge TimelineState::merge_head(TimelinePage first, Mark asked) {
   if (merge.replaced) rows_.clear();
   if (rows_.empty()) cursor_ = std::move(first.next_cursor);
   rows_.insert(rows_.begin(), std::move_iterator(fresh.begin()), std::move_iterator(fresh.end()));
-  loaded_ = true;
   settle_pending(asked);
   return merge;
 }
@@ -39,7 +38,7 @@ void TimelineState::append(TimelinePage older) {
   clean(older.items, 0);
   for (TimelineRow& row : older.items)
     if (!find(row.item.id)) rows_.push_back(std::move(row));
-  cursor_ = std::move(older.next_cursor), loaded_ = true;
+  cursor_ = std::move(older.next_cursor);
   settle_pending(0);
 }
 

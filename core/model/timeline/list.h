@@ -43,7 +43,6 @@ class TimelineState {
   void restore_actor(const std::string& handle) { hidden_readers_.erase(handle); }
   const std::set<std::string>& removed_actors() const { return hidden_readers_; }
 
-  bool is_loaded() const { return loaded_; }
   std::vector<TimelineRow> rows() const;
   std::vector<TimelineRow> rows_for_work(const Id& work) const;
   const TimelineRow* row(const Id& item) const;  // until the next change
@@ -73,7 +72,6 @@ class TimelineState {
   std::unordered_map<Id, Mark> taken_back_;  // by their authors; a page asked for earlier still has them
   std::set<std::string> hidden_readers_;
   Mark announced_ = 0;
-  bool loaded_ = false;
 };
 
 }  // namespace model

@@ -132,7 +132,7 @@ TEST_F(CommunityCrossings, AtRestAListIsInTheOrderOfTheService) {
     }
     rest();
     if (*page->pages.error) page->load(), answerAll();
-    while (page->pages.hasMore) page->pages.more(), answerAll();
+    for (int times = 0; times < 1'000 && page->pages.hasMore; ++times) page->pages.more(), answerAll();
     ASSERT_FALSE(page->isMoving());
     ASSERT_EQ(works(page->items()), works(service.items[list])) << "round " << round;
   }
@@ -465,7 +465,7 @@ TEST_F(CommunityScreen, NoSettingIsForgottenWhenOthersAreChangedWhileOneIsSaved)
   EXPECT_EQ(inbox.settings(), service.settings);
 }
 
-TEST_F(CommunityScreen, ARefusedSettingGoesBackAndPushNeedsItsSwitch) {
+TEST_F(CommunityScreen, ARefusedSettingGoesBack) {
   NotificationsModel& inbox = library.get<NotificationsModel>();
   inbox.loadSettings();
   loop.run_steps();
@@ -474,10 +474,6 @@ TEST_F(CommunityScreen, ARefusedSettingGoesBackAndPushNeedsItsSwitch) {
   inbox.setPush(true);
   loop.run_steps();
   EXPECT_EQ(inbox.settings(), (model::NotificationSettings{.email_digest = true}));
-
-  for (const char* value : {"true", "1"}) setenv("QVL_PUSH_REGISTRATION", value, 1), inbox.registerPush(value, false);
-  unsetenv("QVL_PUSH_REGISTRATION");
-  EXPECT_EQ(service.push_tokens, std::vector<std::string>{"1"});
 }
 
 }  // namespace

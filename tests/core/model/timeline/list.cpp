@@ -40,7 +40,6 @@ TEST(TimelineList, AFirstPageIsMergedOrTakesThePlaceOfWhatItDoesNotReach) {
   for (const auto& row : table) {
     TimelineState list;
     list.hide(numbered(9));
-    EXPECT_FALSE(list.is_loaded());
     list.merge_head(page("32", "old"));
     const TimelineMerge merge = list.merge_head(row.first);
     EXPECT_EQ(shown(list), row.shown);
