@@ -1,4 +1,5 @@
 // An author's page until it is drawn, with a long bibliography beside a short one.
+#include "app/ui/program/views.h"
 #include "app/ui/window/views.h"
 #include "bench/bench.h"
 #include "tests/fakes/clients.h"

@@ -1,5 +1,6 @@
 // A page of lore with very many entries, all unfolded, beside one with few: from its answer until it is laid out.
 #include "app/ui/lore/views.h"
+#include "app/ui/program/views.h"
 #include "app/ui/window/views.h"
 #include "bench/bench.h"
 #include "tests/fakes/clients.h"

@@ -5,8 +5,8 @@
 #include "app/ui/book/views.h"
 #include "app/ui/design/empty.h"
 #include "app/ui/design/toast_view.h"
+#include "app/ui/program/views.h"
 #include "app/ui/social/work_sheet.h"
-#include "app/ui/window/views.h"
 
 namespace gallery {
 

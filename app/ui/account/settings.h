@@ -4,7 +4,6 @@
 
 namespace app {
 
-class AppModel;
 class SettingsModel;
 struct Surroundings;
 
@@ -25,14 +24,5 @@ extern const Environment<View> widgetSettings;
 View ThemePicker(SettingsModel&);
 View LoreSpoilerToggle(SettingsModel&);
 View DiagnosticsSection(const Surroundings&, const LogFiles&);
-
-struct SettingsWindow {
-  AppModel& root;
-  std::optional<LogFiles> log{};
-  View updates{}, widgets{};  // sections that only the shell knows
-  State<std::string> pane{"general"};
-  View general() const;
-  View body() const;
-};
 
 }  // namespace app

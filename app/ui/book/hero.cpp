@@ -6,6 +6,7 @@
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/views.h"
+#include "app/ui/library/author_links.h"
 #include "app/ui/library/hero_target.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"

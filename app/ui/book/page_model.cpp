@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/ui/book/read_button.h"
+#include "app/ui/reader/place.h"
 #include "app/ui/reading/reads_model.h"
 #include "core/interface/book_page.h"
 #include "core/interface/highlights.h"

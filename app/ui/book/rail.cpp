@@ -2,6 +2,7 @@
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/author_links.h"
 #include "app/ui/library/cells.h"
 #include "core/base/text.h"
 #include "core/base/words.h"

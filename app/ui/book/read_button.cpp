@@ -2,7 +2,6 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/library/model.h"
-#include "core/base/time.h"
 #include "core/interface/reader.h"
 #include "core/model/reading/board.h"
 
@@ -92,14 +91,6 @@ View ReadButton::body() const {
   if (!library || !library->clients.reader) return {};
   const char* const name = isFinished ? "Read Again" : hasProgress ? "Continue Reading" : "Read";
   return View(Face{*library, book, name}).id(book.text());
-}
-
-// Many novels end before their file does, which goes on with other books of the publisher.
-bool isFinished(const model::BookReadingInfo& reading) {
-  const auto& place = reading.progress;
-  if (reading.status != "read" || !place || place->reached_end) return reading.status == "read";
-  const auto left = core::parse_time(place->updated_at);
-  return left && reading.finished_at >= core::day_text(core::local_day(*left));
 }
 
 }  // namespace app

@@ -2,10 +2,6 @@
 #include "app/ui/design/tokens.h"
 #include "core/base/ids.h"
 
-namespace model {
-struct BookReadingInfo;
-}
-
 namespace app {
 
 class LibraryModel;
@@ -19,7 +15,5 @@ struct ReadButton {
   View body() const;
   bool operator==(const ReadButton&) const = default;
 };
-
-bool isFinished(const model::BookReadingInfo&);  // and not read on since
 
 }  // namespace app

@@ -55,10 +55,6 @@ View HighlightsPreview(BookPageModel& page, const model::BookPage& data) {
                 {PageSectionTitle("Your highlights", count), ForEach(*page.highlights, quote), link});
 }
 
-View DetailCaption(const std::string& text) {
-  return Text(text).font(Caption, Weight::medium).color(QvlColor::inkSecondary);
-}
-
 View DetailsColumn(BookPageModel& page, const model::BookPage& data) {
   const model::BookSummary& book = data.book;
   const auto captioned = [](const char* caption, const View& content) {

@@ -27,7 +27,6 @@ View HeroProgress(BookPageModel&);                        // of a book that is b
 View AboutSection(const std::vector<std::string>& description, std::size_t preview = 2);
 View HighlightsPreview(BookPageModel&, const model::BookPage&);
 View DetailsColumn(BookPageModel&, const model::BookPage&);
-View DetailCaption(const std::string&);
 
 // overview.cpp: the story as far as the reader has read, and the description while there is none
 struct BookAbout {

@@ -6,6 +6,7 @@
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/share.h"
+#include "app/ui/library/author_links.h"
 #include "app/ui/library/hero_target.h"
 #include "app/ui/library/work_tile.h"
 #include "app/ui/lore/views.h"

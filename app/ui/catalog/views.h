@@ -1,5 +1,5 @@
 #pragma once
-// The pages of authors and series, and what other pages show of them. All but the links need a client for book pages.
+// The pages of authors and series, and what other pages show of them. All need a client for book pages.
 
 #include "app/ui/library/model.h"
 #include "core/model/catalog/pages.h"
@@ -10,11 +10,6 @@ namespace app {
 std::shared_ptr<Page> authorPage(LibraryModel&, const std::string& name, const std::optional<core::Id>& author);
 std::shared_ptr<Page> seriesPage(LibraryModel&, const core::Id& series, const std::string& name);
 View AuthorPageView(LibraryModel&, const std::string& name);  // with a model of its own, for the sidebar's authors
-
-// author_links.cpp: "by A, B, and C", in the font around it. Each name leads to its author.
-View AuthorLinks(Navigation&, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
-                 const std::string& prefix = "by");
-std::optional<core::Id> authorID(const std::vector<model::AuthorLink>&, const std::string& name);
 
 // series_block.cpp: where a work or book stands in its series. Loads by itself, and anew for other ids.
 View SeriesBlockView(LibraryModel&, const core::Id& series, const std::optional<core::Id>& work,

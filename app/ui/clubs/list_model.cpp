@@ -177,7 +177,7 @@ void ClubListModel::leave(const Club& club) {
   if (answering.peek().contains(club.id)) return;
   wishes_.hold(myClubKey(club.id), false, model::is_member(club) ? "Left " + club.name : "Invitation declined",
                leaving(club));
-  clubs.library.navigation.closeClub(club.id);
+  clubs.close(club.id);
 }
 
 void ClubListModel::remove(const Club& club) {
@@ -186,7 +186,7 @@ void ClubListModel::remove(const Club& club) {
                 [this](const core::Result<Club>& deleted) {
                   if (deleted) update(*deleted), clubs.changed(deleted->id);
                 }});
-  clubs.library.navigation.closeClub(club.id);
+  clubs.close(club.id);
 }
 
 bool ClubListModel::openInviteLink(const std::string& link) {

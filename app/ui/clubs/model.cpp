@@ -32,9 +32,13 @@ core::Feed<core::Id>::Listening ClubsModel::onChange(const core::Id& club, Actio
   });
 }
 
-void ClubsModel::open(const core::Id& club, const std::string& name) {
-  names[club] = name;
-  library.navigation.openClub(club);
+void ClubsModel::close(const core::Id& club) {
+  library.navigation.closePages([&](const Page& page) {
+    const auto* const own = dynamic_cast<const PageOfClub*>(&page);
+    return own && own->club == club;
+  });
+  Prop<SidebarItem>& selection = library.navigation.selection;
+  if (selection.peek() == SidebarItem{clubKind, club.text()}) selection = SidebarItem{clubsKind};
 }
 
 std::string ClubsModel::nameOf(const core::Id& club) const {
@@ -51,7 +55,7 @@ void ClubsModel::lost(const core::Id& club, const core::CoreError& refusal, cons
     text += " What you wrote for it is kept under Book Clubs.";
   library.toasts.info(text, "club-lost/" + (thread ? thread : club).text());
   library.get<ClubListModel>().load();
-  if (isGone && !thread) return library.navigation.closeClub(club);
+  if (isGone && !thread) return close(club);
   library.navigation.closePages([&](const Page& page) {  // the club's own may still be seen
     const auto* const shown = dynamic_cast<const PageOfClub*>(&page);
     return shown && shown->club == club && shown->isForMembers();

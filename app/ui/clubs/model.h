@@ -62,7 +62,7 @@ class ClubsModel final : public AccountModel {
 
   std::map<core::Id, std::string> names;  // of those that the reader has come across, for what has no card of them
   std::string nameOf(const core::Id& club) const;
-  void open(const core::Id& club, const std::string& name);  // its page
+  void close(const core::Id& club);  // its pages, and all above them
   // The service refuses what the reader has open of the club: they are no member any more, or it is gone. The pages
   // that show it close, with one message for all. With `thread`, only that one is gone.
   void lost(const core::Id& club, const core::CoreError& refusal, const core::Id& thread = {});

@@ -91,7 +91,7 @@ void ClubPollModel::open() {
 
 void ClubPollModel::startNominating() {
   nominationNote = "";
-  nominating = std::make_shared<ExploreModel>(clubs_.library.clients.catalog_search);
+  nominating = std::make_shared<WorkSearch>(clubs_.library.clients.catalog_search);
 }
 
 void ClubPollModel::nominate(const Id& work) {
@@ -200,7 +200,7 @@ namespace {
 
 struct NominationSheet {
   Poll model;
-  std::shared_ptr<ExploreModel> search;
+  std::shared_ptr<WorkSearch> search;
 
   View body() const {
     static constexpr char hint[] = "A note for the club";

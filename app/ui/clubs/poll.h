@@ -20,7 +20,7 @@ class ClubPollModel : public std::enable_shared_from_this<ClubPollModel> {
   const core::Id clubID;
   Prop<bool> loaded{false}, isWorking{false};
   Prop<std::optional<core::CoreError>> failed{};  // the last load
-  Prop<std::shared_ptr<ExploreModel>> nominating{};
+  Prop<std::shared_ptr<WorkSearch>> nominating{};
   Prop<std::string> nominationNote{};
   Prop<std::shared_ptr<ClubScheduleModel>> schedule{};
 

@@ -22,7 +22,9 @@ View ClubTextButton(View label, Action press) {
 
 static View opening(ClubListModel& list, const Club& club, const View& label) {
   return Button(label.fillWidth(Leading).padding(Vertical, 8),
-                [&clubs = list.clubs, id = club.id, name = club.name] { clubs.open(id, name); })
+                [&navigation = list.clubs.library.navigation, id = club.id, name = club.name] {
+                  navigation.openClub(id, name);
+                })
       .buttonLook(PlainButton)
       .hint("Opens the club");
 }

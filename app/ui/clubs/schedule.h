@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "app/ui/catalog/explore_model.h"
 #include "app/ui/clubs/model.h"
+#include "app/ui/library/work_search.h"
 #include "core/base/time.h"
 #include "core/model/clubs/forms.h"
 
@@ -30,7 +30,7 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   const core::Id clubID;
   const std::optional<FromPoll> fromPoll;
   const std::optional<core::Id> pickID;  // whose schedule changes
-  ExploreModel search;
+  WorkSearch search;
   Prop<std::optional<Work>> work{};
   // A change of these four divides the book anew; a section keeps the label that the reader has typed.
   Prop<core::Day> startsOn, finishBy;

@@ -92,6 +92,10 @@ View SectionHeader::body() const {
   return FirstThatFits(Axis::horizontal, {line, VStack({.align = Leading}, {name, link})});
 }
 
+View DetailCaption(const std::string& text) {
+  return Text(text).font(Caption, Weight::medium).color(QvlColor::inkSecondary);
+}
+
 View PageSectionTitle(std::string title, std::optional<std::string> trailing) {
   return HStack({.align = Baseline},
                 {Text(std::move(title)).serif(Title).color(QvlColor::ink).heading(),

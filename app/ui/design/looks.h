@@ -26,6 +26,7 @@ struct SectionHeader {
 
 // The title of a part of a page, with a line below.
 View PageSectionTitle(std::string title, std::optional<std::string> trailing = {});
+View DetailCaption(const std::string&);  // above a fact
 
 // A thin bar and its figure: "42%", or the label.
 struct ProgressLine {

@@ -1,11 +1,10 @@
 // A library book and its copies on readers.
 #include <algorithm>
 
-#include "app/ui/book/views.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/texts.h"
 #include "app/ui/devices/views.h"
-#include "app/ui/window/views.h"
 
 namespace app {
 namespace {
@@ -61,52 +60,7 @@ View withCopies(LibraryModel& library, const core::Id& book, decltype(Copies::dr
   return devices ? Copies{devices, book, draw} : View();
 }
 
-struct EditSheet {
-  DevicesModel& devices;
-  std::shared_ptr<DevicesModel::LinkedEdit> edit;
-  State<bool> asking{false};
-
-  View savedRow() const {
-    const model::ConnectedDevice* const device = devices.find(edit->deviceID);
-    const View update = If(device, [&] {
-      return Button((edit->book.can_update_in_place ? "Update on " : "Send to ") + device->name,
-                    [this, close = *dismiss] {
-                      devices.updateOnDevice(edit->book, edit->deviceID);
-                      close();
-                    })
-          .buttonLook(ProminentButton)
-          .disabled(edit->editor->isDirty());
-    });
-    return HStack({Label("Saved to your library.", "checkmark.circle"), Spacer(), update})
-        .padding(Horizontal, 20)
-        .padding(Bottom, 8);
-  }
-
-  View body() const {
-    MetadataEditor& editor = *edit->editor;
-    const Action close = dismiss;
-    const Action done = [this, close] { edit->editor->isDirty() ? void(asking = true) : close(); };
-    return VStack({.gap = 0},
-                  {HStack({Text(displayTitle(editor.book)).serif(Title2).lines(1).heading(), Spacer(),
-                           Button("Done", done).disabled(editor.isSaving)})
-                       .padding(Horizontal, 20)
-                       .padding(Vertical, 12),
-                   If(edit->saved, [&] { return savedRow(); }), Divider(),
-                   MetadataForm{devices.library, edit->editor, [&devices = devices] { devices.saveEdit(); }}})
-        .guardInput(editor.isDirty())
-        .keepOpen(editor.isSaving)
-        .alert(asking.bind(), [close] {
-          return Alert{.title = "Discard your changes?",
-                       .buttons = {{"Discard Changes", close, ButtonRole::destructive}}};
-        });
-  }
-};
-
 }  // namespace
-
-View LinkedBookEditSheet(DevicesModel& devices) {
-  return devices.editing ? EditSheet{devices, devices.editing} : View();
-}
 
 View BookDevicesSection(LibraryModel& library, const core::Id& book) {
   return withCopies(library, book, [](DevicesModel& devices, const std::vector<BookDevicePresence>& copies) {

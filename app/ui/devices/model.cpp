@@ -51,7 +51,7 @@ void DevicesModel::watch() {
   });
 }
 
-void DevicesModel::end() {
+void DevicesModel::stop() {
   has_ended_ = true;
   changes_ = {};
   work_.cancel(), chore_job_.cancel(), control_.cancel();

@@ -77,7 +77,7 @@ class DevicesModel final : public AccountModel {
 
   // --- model.cpp
   void watch();  // at each sign-in
-  void end();    // at the sign-out
+  void stop() override;
   void reload() override;
   void cancel();  // what is shown as running
   void dismissToast() { toast = working_; }

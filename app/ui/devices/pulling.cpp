@@ -3,7 +3,6 @@
 
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
-#include "app/ui/onboarding/onboarding.h"
 
 namespace app {
 
@@ -12,7 +11,7 @@ namespace app {
 // Books that are on their way into the library, or soon may be, since the first steps offer to import them, may be
 // those of a reader, which would come a second time.
 static bool isGrowing(LibraryModel& library) {
-  return library.imports.importing.peek() || library.get<Onboarding>().isShown.peek() ||
+  return library.imports.importing.peek() || library.imports.isOffered.peek() ||
          (library.clients.calibre && library.get<CalibreImportModel>().isRunning());
 }
 

@@ -66,8 +66,6 @@ View withDeviceQuestions(const View& window, LibraryModel& library) {
   if (!devicesOf(library)) return window;
   DevicesModel& devices = *devicesOf(library);
   return window
-      .sheet(devices.editing.bind(), [&devices](const auto&) { return LinkedBookEditSheet(devices); },
-             {.width = 480, .height = 620})
       .alert({[&devices] { return bool(devices.pendingDelete); },
               [&devices](bool) { devices.pendingDelete = std::nullopt; }},
              [&devices] { return devices.pendingDelete ? removalQuestion(devices, **devices.pendingDelete) : Alert{}; })

@@ -28,7 +28,6 @@ View ColumnsMenu(DevicesModel&, const View& label, Binding<std::string> columns)
 View DeviceBookInspector(DevicesModel&);
 
 // linked_book.cpp: a library book and its copies
-View LinkedBookEditSheet(DevicesModel&);
 View BookDevicesSection(LibraryModel&, const core::Id& book);  // in a form
 View OnYourReaders(LibraryModel&, const core::Id& book);       // on its page; nothing without a reader
 View OnDeviceBadge(LibraryModel&, const core::Id& book);       // in a table
@@ -44,7 +43,7 @@ View sendsDrops(const View&, DevicesModel&, const std::string& device, Binding<b
 
 // toast.cpp
 View DeviceToastView(DevicesModel&);
-// The removal question, the alert and the sheet. They belong to the window: a reader may leave under them.
+// The removal question and the alert. They belong to the window: a reader may leave under them.
 View withDeviceQuestions(const View& window, LibraryModel&);
 
 // placeholder.cpp

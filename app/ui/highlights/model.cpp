@@ -18,10 +18,6 @@ using model::Highlight;
 static constexpr std::uint32_t mostBooks = 200, mostTags = 50;  // of the summary
 static constexpr std::chrono::milliseconds day = std::chrono::days(1);
 
-std::optional<Id> HighlightScope::bookId() const {
-  return kind == book ? std::optional(Id::parse(name)) : std::nullopt;
-}
-
 // For a Refresh whose answer is one property.
 template <class T>
 static auto into(Prop<T>& value, HighlightsModel& model) {
@@ -49,6 +45,7 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
         const bool isBack = event == Desktop::Event::active || event == Desktop::Event::wake;
         if (isBack && (day_ != today() || calendar_ != calendar())) this->library.reload(LibraryModel::models);
       })) {
+  library.marked.react([this] { reload(); });
   scope.react([this] {
     selectedID = "";
     isListed = false;

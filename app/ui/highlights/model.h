@@ -8,20 +8,12 @@
 #include <vector>
 
 #include "app/refresh.h"
+#include "app/ui/library/highlight_scope.h"
 #include "app/ui/library/model.h"
 #include "core/base/time.h"
 #include "core/interface/highlights.h"
 
 namespace app {
-
-// Which highlights are listed.
-struct HighlightScope {
-  enum Kind : std::uint8_t { all, favourites, unmatched, book, tag } kind = all;
-  std::string name{};  // the book's id, or the tag
-  bool operator==(const HighlightScope&) const = default;
-
-  std::optional<core::Id> bookId() const;
-};
 
 // Behind every screen of highlights: what is listed, what is counted beside it, and the reader's changes. Needs the
 // client for highlights.

@@ -4,6 +4,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/highlights/views.h"
 #include "app/ui/library/cells.h"
+#include "app/ui/library/phone_navigator.h"
 
 namespace app {
 
@@ -18,6 +19,12 @@ SidebarItem highlightsItem(const HighlightScope& scope) {
 }
 
 namespace {
+
+std::optional<HighlightScope> scopeOf(const std::string& row) {  // none: it is that of a lens
+  for (const std::string_view& kind : scopeNames)
+    if (row.starts_with(kind)) return HighlightScope{HighlightScope::Kind(&kind - scopeNames), row.substr(kind.size())};
+  return {};
+}
 
 struct HighlightSidebarBookLabel {
   const HighlightsModel& model;
@@ -80,9 +87,10 @@ struct Highlights final : Place {
   View rows() override { return HighlightsSidebar{model}; }
   void selected(const std::string& name) override {
     if (name == withNotes || name == shuffled) return model.show(name == shuffled ? Lens::shuffle : Lens::withNotes);
-    for (const std::string_view& kind : scopeNames)
-      if (name.starts_with(kind))
-        return model.show({HighlightScope::Kind(&kind - scopeNames), name.substr(kind.size())});
+    if (const auto scope = scopeOf(name)) model.show(*scope);
+  }
+  void openOnPhone(PhoneNavigator& phone, const SidebarItem& item) override {
+    if (const auto scope = scopeOf(item.name)) phone.push(route::Highlights{*scope});
   }
   std::string title(const std::string&) override { return model.title(); }
   View content(const std::string&) override { return HighlightsView{model}; }
@@ -94,6 +102,9 @@ struct DailyReview final : Place {
   explicit DailyReview(LibraryModel& library) : Place(library, dailyReviewItem().kind, "") {}
 
   View rows() override { return {}; }  // its row stands among those of the highlights
+  void openOnPhone(PhoneNavigator& phone, const SidebarItem&) override {
+    phone.show(route::dailyReview, PhoneTab::library);
+  }
   std::string title(const std::string&) override { return "Daily Review"; }
   View content(const std::string&) override { return DailyReviewView{library.get<ReviewModel>()}; }
   View tools(const std::string&) override { return DailyReviewTools(library.get<ReviewModel>()); }

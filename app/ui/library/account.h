@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 
 #include "app/job.h"
@@ -7,12 +8,20 @@
 
 namespace app {
 
-class AppModel;
+class LibraryModel;
+
+// What the program knows of the sign-in, for the library of one reader.
+struct SignInHooks {
+  std::function<bool(const LibraryModel&)> isOf;  // also after it has ended by itself, until another reader comes
+  std::function<bool()> isHere;                   // somebody's
+  std::function<void()> end;
+  std::function<void(const core::CoreError&, bool quiet)> presentError;
+};
 
 // The reader whose models these are.
 class Account {
  public:
-  explicit Account(AppModel&);
+  Account(LibraryModel&, SignInHooks);
 
   Prop<std::optional<core::Id>> id{};  // none until the service has said whose library this is
   Prop<std::optional<model::Me>> user{};
@@ -28,7 +37,8 @@ class Account {
  private:
   bool hasEnded() const;
 
-  AppModel& root_;
+  LibraryModel& library_;
+  const SignInHooks sign_in_;
   bool isRefreshing_ = false;
   Job job_;
 };

@@ -27,6 +27,7 @@ class CalibreImportModel final : public AccountModel {
   void importFromCalibre();
   void start(const std::string& path, const model::CalibreReadColumns&, bool ratings);  // unless one runs
   void cancel();
+  void stop() override { cancel(); }
   void dismiss();  // once it has ended
   void save(const std::function<void(bool mayLeave)>& then) override;
 

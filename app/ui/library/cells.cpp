@@ -5,9 +5,89 @@
 #include "app/ui/design/covers.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/model.h"
+#include "core/interface/reading.h"
 #include "core/model/library/texts.h"
 
 namespace app {
+
+View GoToAuthors(LibraryModel& library, const model::BookSummary& book) {
+  return GoToAuthors(library, model::author_names(book.metadata));
+}
+
+View GoToAuthors(LibraryModel& library, const std::vector<std::string>& authors, std::size_t most) {
+  std::vector<std::string> names;
+  for (const std::string& author : authors)
+    if (names.size() < most && !std::ranges::count(names, author)) names.push_back(author);
+  return ForEach(names, [&](const std::string& name) {
+    return Button(Label("Go to " + name, "person"), [&library, name] { library.navigation.openAuthor(name, {}); });
+  });
+}
+
+View ReadingStatusMenu(LibraryModel& library, const View& label, const core::Id& book) {
+  const auto now = library.clients.reading->bookReading(book);
+  const auto status = now ? now->status : std::nullopt;
+  return Menu(label, {ForEach(model::reading_columns(), [&](const model::BoardColumn& column) {
+                const std::string title(model::reading_title(column.status));
+                const auto choose = [&library, book, to = column.status](bool) {
+                  library.edits.setReadingStatus(book, to);
+                };
+                return Toggle(title, {[on = column.status == status] { return on; }, choose});
+              })});
+}
+
+View ShareBookButton(const model::BookSummary& book) {
+  const auto author = firstAuthor(book);
+  return ShareButton(
+      Label("Share", "square.and.arrow.up"),
+      [text = displayTitle(book) + (author ? " by " + *author : "")] { return std::vector{Drag{.text = text}}; });
+}
+
+std::function<bool(const KeyPress&)> deleteKey(LibraryModel& library) {
+  return [&library](const KeyPress& key) {
+    if (key.key != "Delete" || key.modifiers) return false;
+    Edits::Books books;
+    for (const std::string& id : library.browse.selectedBooks.peek()) books.push_back(core::Id::parse(id));
+    const SidebarItem& place = library.navigation.selection.peek();
+    if (place.kind == SidebarItem::collection && !books.empty())
+      library.edits.setCollection(place.name, books, false);  // who tidies a shelf keeps the books
+    else
+      library.edits.requestDelete(books);
+    return true;
+  };
+}
+
+View SidebarLabel(const View& icon, const View& title, std::size_t count) {
+  const double side = 18 * letterGrowth();  // as in the rows above it
+  return HStack({icon.color(QvlColor::inkSecondary).frame(side).silent(), title, Spacer(), If(count > 0, [&] {
+                   return Text(std::to_string(count))
+                       .font(Subheadline, Weight::regular)
+                       .color(QvlColor::inkSecondary)
+                       .equalDigits()
+                       .offset(8, 0);  // in line with the numbers of other rows
+                 })});
+}
+
+View NewRowButton(const std::string& title, Action press) {
+  const double icon = 18 * letterGrowth();  // as in the rows above it
+  return Button(HStack({Icon("plus").frame(icon, icon).silent(), Text(title).lines(qvlLargeText() ? 2 : 1)}),
+                std::move(press))
+      .buttonLook(PlainButton)
+      .color(QvlColor::inkSecondary)
+      .padding(Horizontal, 10)
+      .limit({.min_h = icon + 10});
+}
+
+View SidebarSection::body() const {
+  const auto toggle = [this] {
+    open = !open;
+    kept.set(key, open ? "open" : "closed");
+  };
+  const View head =
+      HStack({Text(title), Spacer(), Icon(open ? "chevron.down" : "chevron.right", IconSize::small).silent()});
+  return Section(Button(head, toggle).buttonLook(PlainButton).value(open ? "expanded" : "collapsed"),
+                 {open ? rows : View()});
+}
 
 View BookBadges(const model::BookSummary& book) {
   const auto note = model::protection_note(book);

@@ -38,6 +38,7 @@ class Imports {
   static constexpr std::chrono::seconds refreshPause{3}, retryPause{5}, limitPause{30};
   static constexpr int mostTries = 20;  // of a file that breaks off although the service answers
   Prop<std::optional<Count>> importing{};
+  Prop<bool> isOffered{false};                  // by the first steps, so books may soon come
   Prop<std::vector<Failed>> failed{};           // shown at the end of a batch; emptied by who has read it
   std::size_t total() const { return total_; }  // files among which those failed
 

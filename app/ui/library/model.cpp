@@ -1,54 +1,35 @@
 #include "app/ui/library/model.h"
 
-#include "app/ui/clubs/list_model.h"
-#include "app/ui/clubs/outbox.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/devices/model.h"
-#include "app/ui/highlights/model.h"
-#include "app/ui/library/calibre_import.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "app/ui/library/phone_navigator.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/library/settings_model.h"
-#include "app/ui/program/app_model.h"
 #include "app/ui/reader/model.h"
-#include "app/ui/reading/shelves_model.h"
-#include "app/ui/social/import_model.h"
-#include "app/ui/social/inbox_model.h"
-#include "app/ui/social/model.h"
-#include "app/ui/timeline/model.h"
 
 namespace app {
 
-LibraryModel::LibraryModel(AppModel& root)
-    : clients(root.clients),
-      surroundings(root.surroundings),
-      hooks(root.hooks),
-      settings(root.settings.get()),
+LibraryModel::LibraryModel(const interface::Clients& clients, const Surroundings& surroundings, const ShellHooks& hooks,
+                           SettingsModel* settings, SignInHooks signIn)
+    : clients(clients),
+      surroundings(surroundings),
+      hooks(hooks),
+      settings(settings),
       toasts(clients.undo, surroundings.after, [&desktop = surroundings.desktop] { return desktop.screenReader(); }),
       wishes(toasts),
       covers(clients.covers ? std::make_unique<CoverStore>(*clients.covers, surroundings.decoder) : nullptr),
-      account(root),
+      account(*this, std::move(signIn)),
       navigation(*this),
       browse(*this),
       sync(*this),
       editing(*this),
       edits(*this),
       imports(*this) {
-  navigation.places = makePlaces(*this);
-  if (hooks.isPhone)
-    navigation.phone = &get<PhoneNavigator>();
-  else if (hasTimeline(clients))
-    navigation.selection = SidebarItem{timelineKind};
+  if (hooks.isPhone) navigation.phone = &get<PhoneNavigator>();
   navigation.selection.react([this] {
     browse.selected();
     navigation.place().selected(navigation.selection.peek().name);
-  });
-  account.id.react([this, &root] {
-    start();  // this library is another one
-    sync.start();
-    root.open({}, {});  // the files that this reader has left
   });
   browse.isLoading = true;
   if (!clients.live) return;
@@ -66,22 +47,9 @@ LibraryModel::~LibraryModel() {
   while (!models_.empty()) models_.pop_back();
 }
 
-// A model that has work to do before anybody asks for it gets a line here. What the first window can do without waits
-// for a moment, or it would hold up the drawing.
 void LibraryModel::start() {
   sync.follow();
   reload();
-  if (clients.social) get<SocialModel>().loadMe();
-  if (hasClubs(clients)) get<ClubOutbox>().start();
-  if (clients.devices) get<DevicesModel>().watch();
-  surroundings.after(std::chrono::milliseconds(20), [this, alive = weak_from_this()] {
-    if (alive.expired() || !account.isReady()) return;
-    if (clients.highlights) get<HighlightsModel>().reload();
-    if (clients.social && clients.community) get<NotificationsModel>().refreshBadge();
-    if (hasTimeline(clients)) get<TimelineModel>().start();
-    if (clients.social && clients.community) get<ImportModel>().start();
-    if (hasClubs(clients)) get<ClubListModel>().load();
-  });
 }
 
 void LibraryModel::keep() {
@@ -89,9 +57,8 @@ void LibraryModel::keep() {
 }
 
 void LibraryModel::end() {
-  if (clients.devices) get<DevicesModel>().end();
+  for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->stop();
   imports.cancel();
-  if (clients.calibre) get<CalibreImportModel>().cancel();
   sync.cancel();
   for (const auto& [book, reader] : std::map(readers_)) {
     reader->endEditing();   // the book stores it with its own library
@@ -121,14 +88,14 @@ void LibraryModel::reload(unsigned parts) {
                         (!(parts & pending) || take(sync.pending, clients.core->pendingSummary()));
     if (parts & bookList) browse.listBooks();  // first, since the core reads one long list after the other
     if (goesOn && parts & facets) browse.listFacets();
-    get<CustomShelvesModel>().follow(parts);
+    for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->readAnew(parts);  // more may be made meanwhile
     if (parts & preferences && settings) settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : readers_) reader->reload();
     if (std::exchange(has_begun_, true)) {  // `start` reads what is shown at first
       if (parts & models)
-        for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->reload();  // more may be made meanwhile
-      if (parts & (facets | pending)) get<LibraryChanges>().rise();             // not when only the question is another
+        for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->reload();
+      if (parts & (facets | pending)) get<LibraryChanges>().rise();  // not when only the question is another
     }
     if (hooks.writeWidgets) hooks.writeWidgets(false);
   });
@@ -155,9 +122,9 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
     if (!readers_.empty()) return;
     if (const Action saved = std::exchange(readers_saved_, {})) saved();
   };
-  const auto marked = [this, alive] {
+  const auto changed = [this, alive] {
     if (alive.expired()) return;
-    if (clients.highlights) get<HighlightsModel>().reload();
+    marked = marked.peek() + 1;
     reload(pending);
   };
   const auto stored = [this, alive] {
@@ -167,10 +134,12 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   const auto lost = [this, alive, title](const std::string& why) {
     if (!alive.expired()) toasts.failure({"Your place in “" + title + "” couldn’t be saved. " + why});
   };
-  reader = std::make_shared<ReaderModel>(
-      id, title, *clients.reader, clients.reading, surroundings,
-      ReaderModel::Hooks{
-          .refresh = refresh, .closed = closed, .highlightsChanged = marked, .placeStored = stored, .placeLost = lost});
+  reader = std::make_shared<ReaderModel>(id, title, *clients.reader, clients.reading, surroundings,
+                                         ReaderModel::Hooks{.refresh = refresh,
+                                                            .closed = closed,
+                                                            .highlightsChanged = changed,
+                                                            .placeStored = stored,
+                                                            .placeLost = lost});
   return reader;
 }
 

@@ -42,6 +42,8 @@ struct ShellHooks {                                        // of the shell
 class AccountModel {
  public:
   virtual ~AccountModel() = default;
+  // The library is read, first after the sign-in: `parts` are some of LibraryModel::Part.
+  virtual void readAnew(unsigned /*parts*/) {}
   virtual void reload() {}  // the library may have changed, by a sync or an edit
   // Before sign-out and quit: stores what was typed, or asks the reader. Takes as long as it needs; false calls it off.
   virtual void save(const std::function<void(bool mayLeave)>& then) { then(true); }
@@ -49,6 +51,7 @@ class AccountModel {
   virtual void send(const Action& sent) { sent(); }
   // The sign-in has ended by itself, and somebody else may come next: stores what was typed, and asks nobody.
   virtual void keep() {}
+  virtual void stop() {}  // the reader has left: ends what would go on in the moment until this is freed
 };
 
 // All models of one reader. It is made for that reader and ends with the sign-out, so nothing is ever cleared.
@@ -56,17 +59,18 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
  public:
   static constexpr std::chrono::seconds sendTime{5};
 
-  explicit LibraryModel(AppModel&);
+  // `settings` is null without its client.
+  LibraryModel(const interface::Clients&, const Surroundings&, const ShellHooks&, SettingsModel* settings, SignInHooks);
   ~LibraryModel();
 
   const interface::Clients& clients;
   const Surroundings& surroundings;
   const ShellHooks& hooks;
-  SettingsModel* const settings;  // null without its client, as `covers`
+  SettingsModel* const settings;
 
   ToastCenter toasts;
   Wishes wishes;
-  const std::unique_ptr<CoverStore> covers;
+  const std::unique_ptr<CoverStore> covers;  // null without its client
   Account account;
   Navigation navigation;
   Browse browse;
@@ -106,6 +110,8 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
     return events_.listen(std::move(hear));
   }
 
+  Prop<int> marked{0};  // rises with each mark in an open book
+
   // The model of a reader's window, the same while it is open. Null without a reader client.
   std::shared_ptr<ReaderModel> reader(const core::Id& book);
   void closeReaders(Action saved = {});  // each saves its place
@@ -118,11 +124,12 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   // nobody leaves.
   void leave(std::function<void(bool mayLeave)>);
 
- private:
-  friend class AppModel;
-  void start();  // at each sign-in of this reader
+  // By the program, as the sign-in begins and ends:
+  void start();
   void keep();
-  void end();  // stops what would go on in the moment until this is freed
+  void end();
+
+ private:
   void saveFrom(std::size_t model, std::function<void(bool)> then);
   void sendWishes(std::function<void(bool)> then);  // or asks about what the service doesn't take
 

@@ -2,19 +2,9 @@
 
 #include <algorithm>
 
-#include "app/ui/book/views.h"
-#include "app/ui/catalog/views.h"
-#include "app/ui/clubs/list_model.h"
-#include "app/ui/clubs/views.h"
-#include "app/ui/highlights/model.h"
 #include "app/ui/library/model.h"
 #include "app/ui/library/phone_navigator.h"
-#include "app/ui/reading/board_model.h"
-#include "app/ui/reading/year_model.h"
-#include "app/ui/social/lists.h"
-#include "app/ui/social/profile_views.h"
 #include "core/base/text.h"
-#include "core/model/clubs/texts.h"
 #include "core/model/social/handle.h"
 #include "core/model/social/share.h"
 #include "core/model/web_site.h"
@@ -59,18 +49,16 @@ void Navigation::closePagesOf(const std::vector<core::Id>& books) {
 }
 
 void Navigation::push(std::shared_ptr<Page> page) {
+  if (!page) return;
   if (phone) return phone->push(route::Page{std::move(page)});
   if (top() && top()->key() == page->key()) return;
   path.edit([&](auto& pages) { pages.push_back(std::move(page)); });
 }
 
 void Navigation::openBook(const core::Id& book) {
-  if (library_.clients.reading) {
-    ReadingBoardModel& board = library_.get<ReadingBoardModel>();
-    if (const model::BoardCard* card = board.workCard(book)) return board.openCard(*card);
-  }
+  if (pages.openCard(library_, book)) return;
   if (!library_.clients.book_page) return openReader(book);
-  push(bookPage(library_, book));
+  push(pages.book(library_, book));
 }
 
 // The library's copy, else the work's page.
@@ -79,7 +67,7 @@ void Navigation::openWork(const core::Id& work, const std::string& title) {
   if (library_.covers)
     if (const auto book = library_.covers->bookOf(work)) return openBook(*book);
   if (!library_.clients.book_page) return openOnWeb({model::ShareTarget::work, work.text()});
-  push(workPage(library_, work, title));
+  push(pages.work(library_, work, title));
 }
 
 void Navigation::openOnWeb(const model::ShareTarget& target) {
@@ -92,12 +80,12 @@ void Navigation::openAuthor(const std::string& name, const std::optional<core::I
   if (!library_.clients.book_page)
     phone ? goTo(item) : selection.set(item);
   else if (phone || top() || selection.peek() != item)
-    push(authorPage(library_, item.name, id));
+    push(pages.author(library_, item.name, id));
 }
 
 // The catalog's page, else the library's books of that series.
 void Navigation::openSeries(const std::string& name, const std::optional<core::Id>& id) {
-  if (id && *id && library_.clients.book_page) return push(seriesPage(library_, *id, name));
+  if (id && *id && library_.clients.book_page) return push(pages.series(library_, *id, name));
   if (!name.empty()) goTo({SidebarItem::series, name});
 }
 
@@ -105,29 +93,16 @@ void Navigation::openProfile(const std::string& handle) {
   const std::string known = model::lookup_handle(handle).value_or("");
   if (known.empty()) return;
   if (!library_.clients.social) return openOnWeb({model::ShareTarget::profile, known});
-  push(profilePage(library_, known));
+  push(pages.profile(library_, known));
 }
 
-void Navigation::openClub(const core::Id& club) {
-  const bool isShown = !phone && !top() && selection.peek() == SidebarItem{clubKind, club.text()};
-  if (club && hasClubs(library_.clients) && !isShown) push(clubPage(library_, club));
-}
+void Navigation::openClub(const core::Id& club, const std::string& name) { push(pages.club(library_, club, name)); }
 
 void Navigation::openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) {
-  if (hasClubs(library_.clients)) push(clubThreadPage(library_, club, thread, title));
+  push(pages.clubThread(library_, club, thread, title));
 }
 
-void Navigation::openClubMembers(const core::Id& club) {
-  if (hasClubs(library_.clients)) push(clubMembersPage(library_, club));
-}
-
-void Navigation::closeClub(const core::Id& club) {
-  closePages([&](const Page& page) {
-    const auto* const own = dynamic_cast<const PageOfClub*>(&page);
-    return own && own->club == club;
-  });
-  if (selection.peek() == SidebarItem{clubKind, club.text()}) selection = SidebarItem{clubsKind};
-}
+void Navigation::openClubMembers(const core::Id& club) { push(pages.clubMembers(library_, club)); }
 
 void Navigation::goTo(SidebarItem item) {
   if (phone) return phone->goTo(item);
@@ -156,50 +131,11 @@ void Navigation::openReader(const core::Id& book) {
 void Navigation::revealBook(const core::Id& book) {
   if (phone) {
     phone->tab = PhoneTab::library;
-    return library_.clients.book_page ? push(bookPage(library_, book)) : goTo({});
+    return library_.clients.book_page ? push(pages.book(library_, book)) : goTo({});
   }
   path = std::vector<std::shared_ptr<Page>>();
   library_.browse.reveal(book);
   showInspector = true;
-}
-
-bool Navigation::openLink(const std::string& address) {
-  const auto atHome = [this] {
-    if (phone) phone->tab = PhoneTab::home;
-  };
-  if (const auto link = model::parse_widget_link(address)) {
-    if (library_.clients.reading) library_.get<ReadingBoardModel>().goal = nullptr;  // it would lie over what comes now
-    if (link->kind == model::WidgetLink::book) atHome(), openBook(core::Id::parse(link->id));
-    if (link->kind == model::WidgetLink::work) atHome(), openWork(core::Id::parse(link->id), "");
-    if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading)
-      phone ? phone->show(route::Year{ReadingYearModel(library_).shownYear}, PhoneTab::profile)
-            : (goTo({boardKind}), showReadingGoal(library_));
-    if (link->kind == model::WidgetLink::daily_review && library_.clients.highlights) goTo(dailyReviewItem());
-    return true;
-  }
-  if (hasClubs(library_.clients)) {
-    if (library_.get<ClubListModel>().openInviteLink(address)) {
-      phone ? atHome() : goTo({clubsKind});
-      return true;
-    }
-    if (const auto club = model::parse_club_page_link(address)) {
-      openClub(*club);
-      return true;
-    }
-  }
-  const auto target = model::parse_share_link(address);
-  if (!target) return false;
-  if (target->kind == model::ShareTarget::work)
-    openWork(core::Id::parse(target->id), "");
-  else if (target->kind == model::ShareTarget::series && library_.clients.book_page)
-    openSeries("", core::Id::parse(target->id));
-  else if (target->kind == model::ShareTarget::profile)
-    openProfile(target->id);
-  else if (target->kind == model::ShareTarget::list && library_.clients.community)
-    push(listPage(library_, core::Id::parse(target->id)));
-  else
-    openOnWeb(*target);
-  return true;
 }
 
 }  // namespace app

@@ -45,12 +45,28 @@ class Page {
   virtual bool isOf(const core::Id& /*book*/) const { return false; }  // such a page goes with its book
 };
 
+// The pages of all subjects. Each leads to others, so whoever puts the window together fills this in.
+struct SubjectPages {
+  using Made = std::shared_ptr<Page>;  // null: its feature is left out, or its place shows the same
+
+  Made (*book)(LibraryModel&, const core::Id&) = nullptr;
+  Made (*work)(LibraryModel&, const core::Id&, const std::string& title) = nullptr;
+  Made (*author)(LibraryModel&, const std::string& name, const std::optional<core::Id>&) = nullptr;
+  Made (*series)(LibraryModel&, const core::Id&, const std::string& name) = nullptr;
+  Made (*profile)(LibraryModel&, const std::string& handle) = nullptr;
+  Made (*club)(LibraryModel&, const core::Id&, const std::string& name) = nullptr;
+  Made (*clubThread)(LibraryModel&, const core::Id& club, const core::Id& thread, const std::string& title) = nullptr;
+  Made (*clubMembers)(LibraryModel&, const core::Id& club) = nullptr;
+  bool (*openCard)(LibraryModel&, const core::Id&) = nullptr;  // of the board; false: it is a book of the library
+};
+
 // Leads to other places.
 class Navigation {
  public:
   explicit Navigation(LibraryModel& library) : library_(library) {}
 
   std::vector<std::unique_ptr<Place>> places;
+  SubjectPages pages;
   Prop<SidebarItem> selection{};  // each change is told to Browse and to the place
   Prop<std::vector<std::shared_ptr<Page>>> path{};
   Prop<bool> showSidebar{true}, showInspector{false};
@@ -72,20 +88,17 @@ class Navigation {
   void openAuthor(const std::string& name, const std::optional<core::Id>& = {});
   void openSeries(const std::string& name, const std::optional<core::Id>& = {});
   void openProfile(const std::string& handle);
-  void openClub(const core::Id&);  // these three do nothing without a client for clubs
+  void openClub(const core::Id&, const std::string& name = {});
   void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title);
   void openClubMembers(const core::Id& club);
-  void closeClub(const core::Id&);  // its pages, and all above them
-  void goTo(SidebarItem);           // closes the open pages, also when it is selected already
-  void search();                    // the search field takes the focus; pages have none, and close
-  void searchIn(SidebarItem);       // goes there first
+  void goTo(SidebarItem);      // closes the open pages, also when it is selected already
+  void search();               // the search field takes the focus; pages have none, and close
+  void searchIn(SidebarItem);  // goes there first
   void openReader(const core::Id& book);
-  void revealBook(const core::Id&);           // in the library, with the inspector
-  bool openLink(const std::string& address);  // false: not one for this program
-
- private:
+  void revealBook(const core::Id&);  // in the library, with the inspector
   void openOnWeb(const model::ShareTarget&);
 
+ private:
   LibraryModel& library_;
 };
 

@@ -2,10 +2,6 @@
 
 #include <algorithm>
 
-#include "app/ui/reading/board_model.h"
-#include "app/ui/timeline/explore.h"
-#include "app/ui/timeline/model.h"
-
 namespace app {
 
 const std::array<PhoneFacet, 5> phoneFacets{{
@@ -44,6 +40,11 @@ void PhoneNavigator::show(PhoneRoute route, PhoneTab in) {
   push(std::move(route));
 }
 
+void PhoneNavigator::showRoot(PhoneTab shown) {
+  tab = shown;
+  cut(shown, 0);
+}
+
 void PhoneNavigator::select(PhoneTab chosen) {
   if (tab.peek() == chosen) cut(chosen, 0);
   tab = chosen;
@@ -76,23 +77,6 @@ void PhoneNavigator::renameBooks(const SidebarItem& from, const SidebarItem& to)
   }
 }
 
-static std::optional<HighlightScope> scopeOf(const SidebarItem& item) {
-  using enum HighlightScope::Kind;
-  for (const auto kind : {all, favourites, unmatched, book, tag})
-    if (const SidebarItem start = highlightsItem({kind}); item.id().starts_with(start.id()))
-      return HighlightScope{kind, item.name.substr(start.name.size())};
-  return {};
-}
-
-void PhoneNavigator::goTo(const SidebarItem& item) {
-  if (item.kind == timelineKind || item.kind == exploreKind) {
-    tab = item.kind == timelineKind ? PhoneTab::home : PhoneTab::explore;
-    return cut(tab.peek(), 0);
-  }
-  if (item.kind == boardKind) return show(route::ReadingShelf{"reading"}, PhoneTab::library);
-  if (item == dailyReviewItem()) return show(route::dailyReview, PhoneTab::library);
-  if (const auto scope = scopeOf(item)) return push(route::Highlights{*scope});
-  if (library_.navigation.placeOf(item).scope(item.name)) push(route::Books{item});
-}
+void PhoneNavigator::goTo(const SidebarItem& item) { library_.navigation.placeOf(item).openOnPhone(*this, item); }
 
 }  // namespace app

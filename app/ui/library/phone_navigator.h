@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-#include "app/ui/highlights/model.h"
+#include "app/ui/library/highlight_scope.h"
 #include "app/ui/library/model.h"
 
 namespace app {
@@ -80,6 +80,7 @@ class PhoneNavigator final : public AccountModel {
 
   void push(PhoneRoute);  // unless it is on top
   void show(PhoneRoute, PhoneTab);
+  void showRoot(PhoneTab);
   void select(PhoneTab);  // a tap on its button: the selected tab goes back to its root
   void cut(PhoneTab, std::size_t depth);
   void removeRoutes(const std::function<bool(const PhoneRoute&)>&);  // on every tab the first of them, and all above it

@@ -11,6 +11,8 @@
 namespace app {
 
 class LibraryModel;
+class PhoneNavigator;
+struct SidebarItem;
 
 // One kind of thing that the sidebar leads to. It knows everything about itself, and lives as long as the account.
 // Where it has several rows, `name` tells which is meant: SidebarItem::name.
@@ -32,6 +34,7 @@ class Place {
   virtual View rows() = 0;                                       // with ids from `rowId`; nothing while it has none
   virtual View menu(const std::string& /*name*/) { return {}; }  // of a row
   virtual void selected(const std::string& /*name*/) {}
+  virtual void openOnPhone(PhoneNavigator&, const SidebarItem&);  // its list of books, if it has one
 
   virtual std::string title(const std::string& name) = 0;
   virtual View content(const std::string& name) = 0;
@@ -49,18 +52,5 @@ class Place {
 
   LibraryModel& library;
 };
-
-// A place that shows books of the library.
-class BookPlace : public Place {
- public:
-  using Place::Place;
-  std::string title(const std::string& name) override { return name; }
-  View content(const std::string& name) override;
-  bool hasInspector() const override { return true; }
-  virtual View empty();  // in place of a list without books, while nothing is searched for
-};
-
-// Those whose features are there, in the order of the sidebar.
-std::vector<std::unique_ptr<Place>> makePlaces(LibraryModel&);
 
 }  // namespace app

@@ -26,7 +26,7 @@ static View HitRow(const model::CatalogHit& hit, Action choose) {
 View WorkPicker::body() const {
   const auto status = [](const std::string& text) { return Text(text).color(QvlColor::inkSecondary); };
   const auto found = [&]() -> View {
-    using enum ExploreModel::Phase;
+    using enum WorkSearch::Phase;
     switch (*search.phase) {
       case searching: return status("Searching…");
       case noResults: return status("No books found.");
@@ -39,8 +39,8 @@ View WorkPicker::body() const {
     return ForEach(std::span(*search.hits).first(std::min(search.hits->size(), most)),
                    [this](const model::CatalogHit& hit) { return HitRow(hit, [this, hit] { choose(hit); }); });
   };
-  const View field = Field(search.text.bind(), {.hint = ExploreModel::booksPrompt, .search = true})
-                         .label(ExploreModel::booksPrompt)
+  const View field = Field(search.text.bind(), {.hint = WorkSearch::booksPrompt, .search = true})
+                         .label(WorkSearch::booksPrompt)
                          .defaultFocus();  // what it was opened with is selected, so that typing replaces it
   return VStack({.gap = 12, .align = Leading}, {FormField({}, field), found()});
 }

@@ -1,13 +1,13 @@
 #pragma once
 #include <functional>
 
-#include "app/ui/catalog/explore_model.h"
+#include "app/ui/library/work_search.h"
 
 namespace app {
 
 // A search field, and below it the first books found. For a section of a form.
 struct WorkPicker {
-  ExploreModel& search;
+  WorkSearch& search;
   std::function<void(const model::CatalogHit&)> choose;
   View body() const;
 };

@@ -173,7 +173,7 @@ void OnboardingModel::fail(const core::CoreError& error) {
 
 std::string OnboardingModel::banner() const {
   if (!banner_->empty()) return banner_;
-  if (books.phase == ExploreModel::Phase::failed) return books.failure;
+  if (books.phase == WorkSearch::Phase::failed) return books.failure;
   if (step() == Step::friends && people && people->phase() == PeopleModel::SearchPhase::failed) return people->failure;
   return {};
 }

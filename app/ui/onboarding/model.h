@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "app/ui/catalog/explore_model.h"
+#include "app/ui/library/work_search.h"
 #include "app/ui/onboarding/onboarding.h"
 #include "app/ui/social/people_model.h"
 #include "core/interface/calibre.h"
@@ -58,7 +58,7 @@ class OnboardingModel {
   void changeGoal(int by);
 
   // --- Books
-  ExploreModel books;
+  WorkSearch books;
   const std::vector<model::CatalogHit>& picked() const { return step() == Step::loved ? *loved_ : *reading_now_; }
   bool isPicked(const model::CatalogHit&) const;
   void toggle(const model::CatalogHit&);

@@ -17,6 +17,7 @@ struct SystemNotificationPermission final : NotificationPermission {
 
 Onboarding::Onboarding(LibraryModel& library) : notifications(&systemPermission), library_(library) {
   if (library.clients.social) library.get<SocialModel>();  // made first, so that it outlasts the steps
+  isShown.react([this] { library_.imports.isOffered = isShown.peek(); });
 }
 
 Onboarding::~Onboarding() = default;

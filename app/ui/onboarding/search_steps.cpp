@@ -43,7 +43,7 @@ static View OnboardingBookRow(OnboardingModel& m, const model::CatalogHit& hit) 
 }
 
 View BookPickStep(OnboardingModel& m) {
-  using Phase = ExploreModel::Phase;
+  using Phase = WorkSearch::Phase;
   const bool typed = !m.books.text->empty(), searching = m.books.phase == Phase::searching || m.books.moreComing;
   const auto rows = [&]() -> View {
     if (const auto& hits = typed ? *m.books.hits : m.picked(); !hits.empty())

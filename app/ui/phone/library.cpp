@@ -6,6 +6,7 @@
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/design/swipe.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/highlights/model.h"
 #include "app/ui/phone/rows.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/import.h"

@@ -2,6 +2,7 @@
 #include "app/ui/account/reading_profile.h"
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/devices/views.h"
+#include "app/ui/highlights/model.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reading/year.h"
 

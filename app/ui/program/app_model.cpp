@@ -1,6 +1,7 @@
 #include "app/ui/program/app_model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/program/subjects.h"
 #include "core/base/log.h"
 #include "core/model/account/session.h"
 #include "core/model/problem.h"
@@ -25,10 +26,31 @@ AppModel::AppModel(const interface::Clients& clients, const Surroundings& surrou
     if (auth && !email.empty()) auth->show(AuthModel::Screen::signIn), auth->email = email;
     return;
   }
-  library = std::make_shared<LibraryModel>(*this);
+  library = newLibrary();
   phase = Phase::ready;
   if (clients.live) clients.live->start();
-  library.peek()->start();
+  start(*library.peek());
+}
+
+std::shared_ptr<LibraryModel> AppModel::newLibrary() {
+  const auto made = std::make_shared<LibraryModel>(
+      clients, surroundings, hooks, settings.get(),
+      SignInHooks{.isOf = [this](const LibraryModel& one) { return library.peek().get() == &one; },
+                  .isHere = [this] { return phase.peek() == Phase::ready; },
+                  .end = [this] { signOut(); },
+                  .presentError = [this](const core::CoreError& error, bool quiet) { presentError(error, quiet); }});
+  addSubjects(*made);
+  made->account.id.react([this, &made = *made] {
+    start(made);  // this library is another one
+    made.sync.start();
+    open({}, {});  // the files that this reader has left
+  });
+  return made;
+}
+
+void AppModel::start(LibraryModel& now) {
+  now.start();
+  startSubjects(now);
 }
 
 void AppModel::signedIn() {
@@ -36,7 +58,7 @@ void AppModel::signedIn() {
   if (!library.peek() || !who || library.peek()->account.id.peek() != who) {
     if (const auto& before = library.peek(); before && before->account.id.peek())
       left_files_[*before->account.id.peek()] = before->imports.left();
-    replaceLibrary(std::make_shared<LibraryModel>(*this));
+    replaceLibrary(newLibrary());
     freeEnded();  // before anything of theirs can go out in this reader's name
   }
   lastError = std::nullopt;
@@ -46,7 +68,7 @@ void AppModel::signedIn() {
     clients.live->start();
   }
   LibraryModel& now = *library.peek();
-  now.start();
+  start(now);
   now.account.refreshUser();
   now.sync.settle();
   open(std::exchange(early_files_, {}), {});
@@ -60,7 +82,7 @@ void AppModel::open(const std::vector<std::string>& files, const std::vector<std
       shown->browse.query = "";
       shown->navigation.goTo({});
     }
-    for (const std::string& link : links) shown->navigation.openLink(link);
+    for (const std::string& link : links) openLink(*shown, link);
     shown->imports.importFiles(files);
     if (const auto& who = shown->account.id.peek()) shown->imports.importFiles(std::exchange(left_files_[*who], {}));
     return;

@@ -44,6 +44,8 @@ class AppModel {
   void dismissError() { lastError = std::nullopt; }
 
  private:
+  std::shared_ptr<LibraryModel> newLibrary();
+  void start(LibraryModel&);
   void leave();
   void endSignIn();
   void replaceLibrary(std::shared_ptr<LibraryModel>);

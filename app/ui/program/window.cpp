@@ -8,6 +8,7 @@
 #include "app/ui/library/leave_question.h"
 #include "app/ui/onboarding/onboarding.h"
 #include "app/ui/phone/screens.h"
+#include "app/ui/program/views.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/model.h"
@@ -105,6 +106,7 @@ struct SignedIn {
             },
             dropping.bind())
         .overlay(frame, Center, false)
+        .with([this](const View& window) { return withLinkedBook(window, library); })
         .with([this](const View& window) { return withDeviceQuestions(window, library); })
         .sheet(library.get<Palette>().shown.bind(), [this] { return CommandPalette{library}; },
                {.width = 480, .height = 380})

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/ui/book/read_button.h"
 #include "app/ui/design/links.h"
 #include "app/ui/design/texts.h"
 #include "core/base/text.h"

@@ -4,6 +4,9 @@
 #include <tuple>
 #include <utility>
 
+#include "core/base/time.h"
+#include "core/model/reading/board.h"
+
 namespace app {
 
 bool PlaceKeeper::answered() {
@@ -92,6 +95,14 @@ Trail::Kept Trail::kept(const std::optional<model::ReaderPosition>& now) const {
           : now                  ? &*now
                                  : nullptr,
           glance != links_.begin() ? &links_.front().from : nullptr};
+}
+
+// Many novels end before their file does, which goes on with other books of the publisher.
+bool isFinished(const model::BookReadingInfo& reading) {
+  const auto& place = reading.progress;
+  if (reading.status != "read" || !place || place->reached_end) return reading.status == "read";
+  const auto left = core::parse_time(place->updated_at);
+  return left && reading.finished_at >= core::day_text(core::local_day(*left));
 }
 
 }  // namespace app

@@ -7,6 +7,10 @@
 #include "core/base/clock.h"
 #include "core/model/reader/open_book.h"
 
+namespace model {
+struct BookReadingInfo;
+}
+
 namespace app {
 
 // Whether somebody reads here, and so whether the place of an open book is stored: as the newest it would hide where
@@ -71,5 +75,7 @@ class Trail {
   int turned_ = 0;              // pages, since then
   core::Clock::Time came_at_{};
 };
+
+bool isFinished(const model::BookReadingInfo&);  // and not read on since
 
 }  // namespace app

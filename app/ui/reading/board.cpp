@@ -3,6 +3,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/library/drags.h"
+#include "app/ui/library/phone_navigator.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/reading/year.h"
 #include "core/base/folded.h"
@@ -146,6 +147,9 @@ struct Board final : Place {
 
   View rows() override { return Row(rowId(), Label("Reading", "rectangle.split.3x1")); }
   void selected(const std::string&) override { board().search = std::string(); }
+  void openOnPhone(PhoneNavigator& phone, const SidebarItem&) override {
+    phone.show(route::ReadingShelf{"reading"}, PhoneTab::library);
+  }
   std::string title(const std::string&) override { return "Reading"; }
   View content(const std::string&) override { return ReadingBoardView{board()}; }
   std::optional<Search> search() override { return Search{board().search.bind(), "Search titles and authors"}; }

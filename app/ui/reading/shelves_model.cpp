@@ -67,7 +67,7 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
                awaitsWorks = false;
              }) {}
 
-void CustomShelvesModel::follow(unsigned parts) {
+void CustomShelvesModel::readAnew(unsigned parts) {
   if (!client_) return;
   if (parts & LibraryModel::facets) list_.run();
   if (!(parts & LibraryModel::bookList)) return;

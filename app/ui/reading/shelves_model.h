@@ -53,7 +53,7 @@ class CustomShelvesModel final : public AccountModel {
   Shelves customShelves() const;
   std::optional<model::MyShelf> customShelf(const std::string& name) const;
   bool canEditShelves() const { return client_; }
-  void follow(unsigned parts);  // of Browse::reload
+  void readAnew(unsigned parts) override;
 
   void newCustomShelf(ShelfMade then = {});
   void newCustomShelfWith(const Edits::Books&);

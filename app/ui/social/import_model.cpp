@@ -324,7 +324,7 @@ void ImportModel::retry() {
 }
 
 void ImportModel::beginFix(const ImportedRow& row) {
-  fixing = std::shared_ptr<Fixing>(new Fixing{row, ExploreModel(social.library.clients.catalog_search)});
+  fixing = std::shared_ptr<Fixing>(new Fixing{row, WorkSearch(social.library.clients.catalog_search)});
   fixing.peek()->search.text = row.authors.empty() ? row.title : row.title + " " + row.authors[0];
 }
 

@@ -7,7 +7,7 @@
 #include <variant>
 #include <vector>
 
-#include "app/ui/catalog/explore_model.h"
+#include "app/ui/library/work_search.h"
 #include "app/ui/social/model.h"
 #include "core/interface/community.h"
 
@@ -74,7 +74,7 @@ class ImportModel final : public AccountModel {
 
   struct Fixing {
     model::ImportedRow row;
-    ExploreModel search;
+    WorkSearch search;
   };
   Prop<std::shared_ptr<Fixing>> fixing{};
   void beginFix(const model::ImportedRow&);

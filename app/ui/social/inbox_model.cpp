@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "app/ui/clubs/model.h"
 #include "app/ui/social/conversations.h"
 #include "app/ui/social/import_model.h"
 #include "app/ui/social/work_model.h"
@@ -110,8 +109,7 @@ void NotificationsModel::open(const Notification& item) {
     case club_pick:
     case club_deadline:
     case club_meeting:
-      if (item.club && hasClubs(social.library.clients))
-        social.library.get<ClubsModel>().open(item.club->id, item.club->name);
+      if (item.club) navigation.openClub(item.club->id, item.club->name);
       return;
     case book_recommendation:
     case unknown: return;

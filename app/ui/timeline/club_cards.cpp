@@ -66,8 +66,8 @@ class CardClubs final : public AccountModel {
 Action openingClub(TimelineModel& model, const core::Id& club, const std::string& name,
                    const std::optional<core::Id>& thread) {
   if (!model.library.clients.clubs) return {};
-  return [&clubs = model.library.get<ClubsModel>(), club, name, thread] {
-    thread ? clubs.library.navigation.openClubThread(club, *thread, "") : clubs.open(club, name);
+  return [&navigation = model.library.navigation, club, name, thread] {
+    thread ? navigation.openClubThread(club, *thread, "") : navigation.openClub(club, name);
   };
 }
 

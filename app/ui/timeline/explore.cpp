@@ -8,6 +8,7 @@
 #include "app/ui/design/samples.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/hero_target.h"
+#include "app/ui/library/phone_navigator.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/views.h"
 #include "core/base/text.h"
@@ -261,6 +262,7 @@ struct Explore final : Place {
       : Place(library, exploreKind, hasTimeline(library.clients) ? "" : "Library") {}
 
   View rows() override { return Row(rowId(), Label("Explore", "magnifyingglass")); }
+  void openOnPhone(PhoneNavigator& phone, const SidebarItem&) override { phone.showRoot(PhoneTab::explore); }
   std::string title(const std::string&) override { return "Explore"; }
   View content(const std::string&) override {
     return Geometry([this](Size size) {

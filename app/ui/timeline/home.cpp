@@ -3,6 +3,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/library/hero_target.h"
+#include "app/ui/library/phone_navigator.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/social/ages.h"
@@ -161,6 +162,7 @@ struct Timeline final : Place {
   explicit Timeline(LibraryModel& library) : Place(library, timelineKind, "") {}
 
   View rows() override { return Row(rowId(), Label("Timeline", "house")); }
+  void openOnPhone(PhoneNavigator& phone, const SidebarItem&) override { phone.showRoot(PhoneTab::home); }
   std::string title(const std::string&) override { return "Timeline"; }
   View content(const std::string&) override { return Home{library}; }
   View tools(const std::string&) override { return RefreshButton{library.get<TimelineModel>()}; }

@@ -121,38 +121,6 @@ struct Facets final : BookPlace {
 
 }  // namespace
 
-View SidebarLabel(const View& icon, const View& title, std::size_t count) {
-  const double side = 18 * letterGrowth();  // as in the rows above it
-  return HStack({icon.color(QvlColor::inkSecondary).frame(side).silent(), title, Spacer(), If(count > 0, [&] {
-                   return Text(std::to_string(count))
-                       .font(Subheadline, Weight::regular)
-                       .color(QvlColor::inkSecondary)
-                       .equalDigits()
-                       .offset(8, 0);  // in line with the numbers of other rows
-                 })});
-}
-
-View NewRowButton(const std::string& title, Action press) {
-  const double icon = 18 * letterGrowth();  // as in the rows above it
-  return Button(HStack({Icon("plus").frame(icon, icon).silent(), Text(title).lines(qvlLargeText() ? 2 : 1)}),
-                std::move(press))
-      .buttonLook(PlainButton)
-      .color(QvlColor::inkSecondary)
-      .padding(Horizontal, 10)
-      .limit({.min_h = icon + 10});
-}
-
-View SidebarSection::body() const {
-  const auto toggle = [this] {
-    open = !open;
-    kept.set(key, open ? "open" : "closed");
-  };
-  const View head =
-      HStack({Text(title), Spacer(), Icon(open ? "chevron.down" : "chevron.right", IconSize::small).silent()});
-  return Section(Button(head, toggle).buttonLook(PlainButton).value(open ? "expanded" : "collapsed"),
-                 {open ? rows : View()});
-}
-
 View LibraryAwaited(LibraryModel& library) {
   if (library.sync.hasFailed && !library.sync.hasSucceeded())
     return EmptyState("exclamationmark.icloud", "Couldn't fetch your library",

@@ -1,15 +1,9 @@
 #pragma once
-// The parts of the library's window that others put into it. Each is in the file of its name.
+// The parts of the library's window. Each is in the file of its name.
 
-#include "app/ui/program/app_model.h"
+#include "app/ui/library/model.h"
 
 namespace app {
-
-// window.cpp: all of the main window, whoever is signed in, with its alerts and sheets
-struct LibraryWindow {
-  AppModel& root;
-  View body() const;
-};
 
 // sidebar.cpp
 struct Sidebar {
@@ -51,6 +45,15 @@ struct BookTable {
 };
 
 // book_places.cpp
+// A place that shows books of the library.
+class BookPlace : public Place {
+ public:
+  using Place::Place;
+  std::string title(const std::string& name) override { return name; }
+  View content(const std::string& name) override;
+  bool hasInspector() const override { return true; }
+  virtual View empty();  // in place of a list without books, while nothing is searched for
+};
 View LibraryAwaited(LibraryModel&);  // in place of an empty library; nothing once it was fetched
 View NothingFound(LibraryModel&, const SidebarItem& place);  // by a search, which may find it elsewhere
 
@@ -62,6 +65,9 @@ struct Inspector {
   LibraryModel& library;
   View body() const;
 };
+
+// linked_book.cpp: with the sheet for a book on an e-reader
+View withLinkedBook(const View& window, LibraryModel&);
 
 // form.cpp: within the inspector; other sheets use it too
 struct MetadataForm {

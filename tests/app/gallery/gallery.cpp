@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "app/ui/window/views.h"
+#include "app/ui/program/views.h"
 #include "tests/support/loop.h"
 #include "tests/support/seed.h"
 #include "tests/view/random_actions.h"

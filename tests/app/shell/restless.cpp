@@ -4,7 +4,7 @@
 #include <random>
 
 #include "app/ui/program/app_model.h"
-#include "app/ui/window/views.h"
+#include "app/ui/program/views.h"
 #include "local/sample/books.h"
 #include "tests/core/features/desk.h"
 #include "tests/fakes/surroundings.h"

@@ -1,6 +1,8 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include "app/ui/program/subjects.h"
+#include "app/ui/program/views.h"
 #include "app/ui/window/views.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"

@@ -9,8 +9,8 @@
 
 #include "app/shell/desktop.h"
 #include "app/shell/web_page.h"
+#include "app/ui/program/views.h"
 #include "app/ui/reader/window.h"
-#include "app/ui/window/views.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
 #include "local/service.h"

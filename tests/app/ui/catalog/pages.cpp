@@ -1,6 +1,7 @@
 #include "app/ui/catalog/author_model.h"
 #include "app/ui/catalog/explore_model.h"
 #include "app/ui/catalog/views.h"
+#include "app/ui/library/author_links.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {

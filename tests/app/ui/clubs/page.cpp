@@ -342,7 +342,7 @@ TEST_F(ClubScreen, InvitationsAreAnsweredAndClubsFoundAndJoined) {
 
 TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   const core::Id club = reading({});
-  EXPECT_TRUE(library.navigation.openLink(model::club_share_url("/clubs/join/" + code)));
+  EXPECT_TRUE(openLink(library, model::club_share_url("/clubs/join/" + code)));
   EXPECT_TRUE(says("This link doesn't work") && says("has expired"));
   window.sheet().press("Close");
 
@@ -364,7 +364,7 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   EXPECT_EQ(names(list.mine()), Texts{"Night Owls"});
 
   library.navigation.goTo({});
-  library.navigation.openLink(model::club_share_url("/clubs/" + club.text()));
+  openLink(library, model::club_share_url("/clubs/" + club.text()));
   EXPECT_EQ(top(), "club/" + club.text());
 }
 

@@ -240,7 +240,7 @@ TEST_F(HighlightsWindow, AfterASignOutNothingComesOfAnImportOrExport) {
 }
 
 TEST_F(HighlightsWindow, TheReviewTakesOneChoiceForACardAndSaysWhatFailed) {
-  library.navigation.openLink("quarrendel://review");
+  openLink(library, "quarrendel://review");
   rest();
   page.key("3").key("1");
   rest();

@@ -31,7 +31,7 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
   for (const auto& [link, shown, page] : cases) {
     library.navigation.path = std::vector<std::shared_ptr<Page>>();
     computer.desktop.asked.clear();
-    EXPECT_TRUE(library.navigation.openLink(link)) << link;
+    EXPECT_TRUE(openLink(library, link)) << link;
     computer.wait(0s);
     EXPECT_EQ(top(), shown) << link;
     EXPECT_EQ(computer.desktop.asked.empty() ? "" : computer.desktop.asked[0], page.empty() ? "" : "open " + page)
@@ -39,7 +39,7 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
   }
   for (const std::string& link :
        {std::string("https://elsewhere.example/"), site + "authors/" + other, "quarrendel://books/" + here + "/more"})
-    EXPECT_FALSE(library.navigation.openLink(link)) << link;
+    EXPECT_FALSE(openLink(library, link)) << link;
 }
 
 TEST_F(NavigationTest, ALinkWaitsForTheSignInAndItsFirstSync) {

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "app/ui/lore/views.h"
-#include "app/ui/window/views.h"
+#include "app/ui/program/views.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "local/lore.h"

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "app/ui/onboarding/model.h"
-#include "app/ui/window/views.h"
+#include "app/ui/program/views.h"
 #include "core/interface/catalog.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"

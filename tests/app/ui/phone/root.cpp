@@ -62,7 +62,7 @@ TEST_F(PhoneRoot, LinksLeadToTheirTabs) {
                {"quarrendel://goal", profile, ""}};
   for (const auto& [link, tab, page] : cases) {
     phone.tab = explore;
-    EXPECT_TRUE(navigation.openLink(link)) << link;
+    EXPECT_TRUE(openLink(library, link)) << link;
     EXPECT_EQ(*phone.tab, tab) << link;
     EXPECT_EQ(top(), page) << link;
   }
@@ -175,7 +175,7 @@ TEST_F(PhoneRoot, NoStackHoldsWhatIsGoneAndTheListInSightIsThatOfItsRoute) {
           if (!deleted.contains(book)) reader.navigation.openBook(book);
           break;
         case 3:
-          if (!deleted.contains(book)) reader.navigation.openLink("quarrendel://books/" + book.text());
+          if (!deleted.contains(book)) openLink(reader, "quarrendel://books/" + book.text());
           break;
         case 4: tabs.push(route::Books{}); break;
         case 5: tabs.push(route::Books{{SidebarItem::collection, shelf}}); break;

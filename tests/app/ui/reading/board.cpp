@@ -93,11 +93,11 @@ TEST_F(Board, ItsOptionsTellOfTheYearAndChangeItsGoal) {
   EXPECT_EQ(fakes.reading_year.years[year].goal, 31);
 
   go({});
-  library.navigation.openLink("quarrendel://goal");  // from the desktop's widget
+  openLink(library, "quarrendel://goal");  // from the desktop's widget
   rest();
   EXPECT_EQ(library.navigation.selection->kind, boardKind);
   EXPECT_TRUE(window.sheet().has("1 book read so far · 4 books behind schedule"));
-  library.navigation.openLink("quarrendel://books/" + book(1));
+  openLink(library, "quarrendel://books/" + book(1));
   rest();
   EXPECT_FALSE(board.goal.peek()) << "it would lie over the book";
   EXPECT_EQ(top(), "book/" + book(1));

@@ -445,7 +445,7 @@ TEST_F(Readers, TheOwnPageFollowsANewHandle) {
 // --- Profiles
 
 TEST_F(Readers, LinksAndHandlesLeadToOnePage) {
-  EXPECT_TRUE(library.navigation.openLink("https://example.org/@Ann"));
+  EXPECT_TRUE(openLink(library, "https://example.org/@Ann"));
   open(" @@ANN ");
   open(" ");
   EXPECT_EQ(library.navigation.path->size(), 1u);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "app/ui/program/views.h"
 #include "app/ui/window/views.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"

@@ -1,4 +1,4 @@
-#include "app/ui/account/settings.h"
+#include "app/ui/program/views.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,6 @@
 #include <fstream>
 
 #include "app/ui/account/plan.h"
-#include "app/ui/program/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"

@@ -1,6 +1,6 @@
-#include <algorithm>
+#include "app/ui/library/author_links.h"
 
-#include "app/ui/catalog/views.h"
+#include <algorithm>
 
 namespace app {
 

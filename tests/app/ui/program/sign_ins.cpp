@@ -12,8 +12,8 @@
 
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/leave_question.h"
+#include "app/ui/program/views.h"
 #include "app/ui/reading/shelves_model.h"
-#include "app/ui/window/views.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
 #include "core/interface/live.h"

@@ -1,6 +1,7 @@
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/reading/views.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 namespace {
