@@ -80,11 +80,14 @@ class GenericReader final : public MtpReader {
     const mtp::StorageId id = storage(request.storage);
     const std::string folder = over_mtp([&] { return upload_folder(id, stop); });
     const std::string path = build_path(request.metadata, file_extension(request.format), folder, {});
-    const std::string book = request.library_book_id.value_or("");
     const auto [key, is_there] = choose_place(id, path, request, stop);
     model::SentBook sent{key.text(), key.path, is_there};
+    const std::string of_book = request.library_book_id.value_or("") + " ",
+                      size = std::to_string(request.source->size()) + " ", old = note_of(key);
+    // Noted before, beside the file that it replaces, so that ours is known wherever this ends.
+    note(key, (old.starts_with(of_book) ? old : of_book) + size);
     if (!is_there) sent = place(key, *request.source, report, stop);
-    if (context_.listing_cache) context_.listing_cache->put(info_.stable_id, key.text(), book);
+    note(key, of_book + size);
     return sent;
   }
 
@@ -94,18 +97,33 @@ class GenericReader final : public MtpReader {
   }
 
  private:
-  // The first of the wanted name and its numbered forms that is free, that this book was sent to before, or that holds
-  // it, as another computer has sent it. What else has the name may be another edition, or the reader's own.
+  // "BOOK SIZE ", of the file that was sent to a place; with two sizes while one replaces another. Older ones lack
+  // them.
+  std::string note_of(const MtpKey& place) const {
+    const auto text =
+        context_.listing_cache ? context_.listing_cache->get(info_.stable_id, place.text()) : std::nullopt;
+    return text.value_or("?");
+  }
+  void note(const MtpKey& place, const std::string& text) const {
+    if (context_.listing_cache) context_.listing_cache->put(info_.stable_id, place.text(), text);
+  }
+
+  // The first of the wanted name and its numbered forms that is free, that has the file of this book that was sent
+  // there before, or that holds it, as another computer has sent it. What else has the name may be another edition, or
+  // the reader's own.
   std::pair<MtpKey, bool> choose_place(mtp::StorageId storage, const std::string& wanted, const SendRequest& request,
                                        const core::Stop& stop) {
-    ListingCache* const cache = context_.listing_cache;
+    const std::string book = request.library_book_id.value_or("");
     for (int number = 1;; ++number) {
       const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
       const MtpKey place{storage, join_path(folder_of(wanted), name)};
       const auto there = over_mtp([&] { return client().find(storage, place.path, stop); });
       if (there && has_content(*there, request, stop)) return {place, true};
-      const bool is_ours = cache && cache->get(info_.stable_id, place.text()) == request.library_book_id.value_or("");
-      if (!there || is_ours) return {place, false};
+      if (!there) return {place, false};
+      const std::string sent = note_of(place);
+      if (sent == book || (sent.starts_with(book + " ") &&
+                           sent.find(" " + std::to_string(there->size) + " ", book.size()) != sent.npos))
+        return {place, false};
     }
   }
 

@@ -96,6 +96,16 @@ TEST_F(SimulatedMtp, OnlyAnOlderCopyOfTheSameBookIsReplaced) {
   EXPECT_EQ(device->list_books({}, {}, {}).size(), 5u);
 }
 
+TEST_F(SimulatedMtp, AFileThatSomebodyHasPutInThePlaceOfOursStays) {
+  open();
+  const model::SentBook ours = send("first");
+  core::write_file(folder / "main" / ours.path, "theirs");
+  plug();
+  open();
+  EXPECT_NE(send("second").path, ours.path);
+  EXPECT_EQ(stored(ours), "theirs");
+}
+
 TEST_F(SimulatedMtp, WhatAnotherComputerHasSentIsKnownByItsContent) {
   const auto send_text = [&](const std::string& text) {
     return device->send_book({.format = model::BookFormat::epub,
