@@ -19,7 +19,7 @@ using core::Id;
 
 // Whether it is done, or no longer wanted. A failure leaves it for the next pass.
 bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
-  const service::Account& account = pass.account;
+  service::Account& account = pass.account;
   const Id id = Id::parse(one.about);
   switch (kind) {
     case OwedKind::device_book: return describe_device_book(pass, one);

@@ -11,6 +11,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
+#include "core/features/library/book_words.h"
 #include "core/features/library/edit.h"
 #include "core/kindle/clippings.h"
 #include "core/model/library/texts.h"
@@ -215,9 +216,9 @@ void shorten(Candidate& candidate) {
 
 class Merge {
  public:
-  Merge(const HighlightCapture& capture, const MatchIndex& library, cache::Cache& cache, const core::Clock& clock,
+  Merge(const HighlightCapture& capture, const MatchIndex& library, service::Account& account, const core::Clock& clock,
         const core::Stop& stop)
-      : capture_(capture), library_(library), cache_(cache), clock_(clock), stop_(stop) {
+      : capture_(capture), library_(library), account_(account), clock_(clock), stop_(stop) {
     std::vector<model::BookSummary> books;
     for (const model::DeviceBook& book : capture.books) {
       books_by_key_.emplace(book.device_key, &book);
@@ -582,15 +583,25 @@ class Merge {
   std::optional<core::Id> find_library_book(const Candidate& read) const {
     const model::DeviceBook* book = read.device_key ? find(*read.device_key) : nullptr;
     if (!book) {
-      const auto id = on_reader_->match(read.title.value_or(""), read.authors).sure();
-      if (!id) return library_.match(read.title.value_or(""), read.authors).sure();
-      book = books_by_id_.at(*id);
+      const Match there = on_reader_->match(read.title.value_or(""), read.authors);
+      if (there.sign == Match::several) return {};  // a book and its translation, say
+      if (!there.is_sure()) return book_without_file(read);
+      book = books_by_id_.at(there.book);
     }
     const auto known = capture_.library_books.find(book->device_key);
     if (known != capture_.library_books.end()) return known->second;
     model::BookMetadata about = book->metadata;
     if (read.title) about.title = *read.title;
     return library_.match(about).sure();
+  }
+
+  std::optional<core::Id> book_without_file(const Candidate& read) const {
+    const auto id = library_.match(read.title.value_or(""), read.authors).sure();
+    if (!id) return {};
+    std::string passages;
+    for (const Candidate& one : candidates_)
+      if (one.title == read.title && one.authors == read.authors) passages += one.text + '\n';
+    return may_be_from(account_, *id, passages, stop_) ? id : std::nullopt;
   }
 
   // The same on all computers, which may take it in before they hear of each other. It stays the same highlight when
@@ -646,7 +657,8 @@ class Merge {
 
   const HighlightCapture& capture_;
   const MatchIndex& library_;
-  cache::Cache& cache_;
+  service::Account& account_;
+  cache::Cache& cache_ = *account_.cache;
   const core::Clock& clock_;
   const core::Stop& stop_;
   std::optional<MatchIndex> on_reader_;
@@ -703,7 +715,7 @@ model::HighlightCaptureReport capture_highlights(core::Workers& edits, service::
   // A new tolino is a Kobo, with its database.
   if (capture.vendor != Vendor::amazon && capture.vendor != Vendor::kobo && capture.vendor != Vendor::tolino)
     throw core::Failure(core::ErrorCategory::invalid_input, "Highlights can be imported from Kindle and Kobo readers.");
-  Merge merge(capture, library, *account.cache, clock, stop);
+  Merge merge(capture, library, account, clock, stop);
   merge.compare();
   while (merge.has_more()) {
     core::check(stop);

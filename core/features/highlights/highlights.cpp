@@ -1,6 +1,7 @@
 #include "core/features/highlights/highlights.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "core/features/highlights/export.h"
 #include "core/features/highlights/import.h"
 #include "core/features/invalid.h"
+#include "core/features/library/book_words.h"
 #include "core/features/library/library.h"
 #include "core/features/library/match.h"
 #include "core/features/makers.h"
@@ -138,7 +140,7 @@ void delete_highlight(service::Account& account, const Id& id) {
   account.cache->record({core::sync::delete_entity("highlight", id.text())});
 }
 
-void link_lost_highlights(const service::Account& account) {
+void link_lost_highlights(service::Account& account) {
   const cache::Cache& cache = *account.cache;
   const std::vector<Highlight> unlinked = cache.list_highlights({.unmatched_only = true, .include_bookmarks = true});
   if (unlinked.empty()) return;
@@ -158,12 +160,19 @@ void link_lost_highlights(const service::Account& account) {
     for (const Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true}))
       if (const auto book = known ? again : book_named(highlight)) link(highlight, *book);
   }
+  std::map<Id, std::vector<const Highlight*>> found;  // by their books
   for (const Highlight& highlight : unlinked) {
     const auto book = book_named(highlight);
     if (!book) continue;
     const model::EntityState state = cache.entity_state(highlight.id.text());
     const bool has_lost_book = !core::sync::value_of(state, "book_id").is_null();
-    if (!has_lost_book && !core::sync::has_chosen_book(state)) link(highlight, *book);
+    if (!has_lost_book && !core::sync::has_chosen_book(state)) found[*book].push_back(&highlight);
+  }
+  for (const auto& [book, highlights] : found) {
+    std::string passages;
+    for (const Highlight* highlight : highlights) passages += highlight->text + '\n';
+    if (!may_be_from(account, book, passages, {})) continue;
+    for (const Highlight* highlight : highlights) link(*highlight, book);
   }
   account.cache->record(std::move(edits));
 }

@@ -30,6 +30,6 @@ void delete_highlight(service::Account& account, const core::Id& id);
 
 // Once a book has come or gone: links highlights whose book was deleted, or is only now in the library, to the one that
 // is like it, if there is only one.
-void link_lost_highlights(const service::Account& account);
+void link_lost_highlights(service::Account& account);
 
 }  // namespace features
