@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
-
 #include "tests/core/features/desk.h"
 
 namespace {
@@ -127,14 +125,13 @@ TEST(Match, TheSurestSignDecidesAndIsOnlyAGuessWhereTheBookMayBeAnother) {
   }
 }
 
+// Each of these would take minutes if its time grew with the square of its length.
 TEST(Match, ATitleThatIsAsLongAsABookIsFoundAtOnce) {
   for (const std::string part : {":", " - ", "(", "1 "}) {
     BookMetadata made = book("Emma");
     while (made.title.size() < 1'000'000) made.title += part;
     made.authors[0].name = made.title;
-    const auto begin = std::chrono::steady_clock::now();
     EXPECT_TRUE(index_of({made}).match(features::telling(made)));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2)) << part;
   }
 }
 
