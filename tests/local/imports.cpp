@@ -37,7 +37,8 @@ struct Histories : testing::Test, support::Desk {
                               Audience::public_);
   }
   Id finish(model::ImportSummary import) {
-    while (model::is_active(get(client.importStatus(import.id)))) clock.advance(local::social::Imports::step_time);
+    const auto is_active = [&] { return model::is_active(get(client.importStatus(import.id))); };
+    for (int times = 0; times < 1'000 && is_active(); ++times) clock.advance(local::social::Imports::step_time);
     return import.id;
   }
   Lines rows(const Id& import) {

@@ -8,6 +8,7 @@
 #include "app/shell/configuration.h"
 #include "tests/support/folder.h"
 #include "tests/support/token_store.h"
+#include "tests/view/qt/settle.h"
 
 namespace shell {
 namespace {
@@ -30,8 +31,7 @@ TEST(Start, ASecondStartHandsItsArgumentsToTheFirst) {
       OneProgram second(data);
       return !second.is_first() && second.hand_over(arguments);
     });
-    while (handed.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
-      QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    settle_until([&] { return handed.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
     EXPECT_TRUE(handed.get());
   }
   EXPECT_EQ(received, (std::vector<Words>{link, {}}));

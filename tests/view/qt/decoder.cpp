@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QImage>
 
+#include "tests/view/qt/settle.h"
 #include "view/qt/bitmap.h"
 #include "view/qt/services.h"
 
@@ -33,7 +34,7 @@ static Decoded decode(const std::string& bytes, Size most = {400, 400}) {
   const auto decoder = makeDecoder();
   std::optional<Decoded> answer;
   decoder->bytes(bytes, most, [&](const Decoded& decoded) { answer = decoded; });
-  while (!answer) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  settle_until([&] { return answer.has_value(); });
   return *answer;
 }
 
@@ -70,7 +71,7 @@ TEST(Decoder, WhatWasCancelledIsNotAnswered) {
   bool first = false, second = false;
   decoder->bytes(encoded("png", 50, 50), {50, 50}, [&](const Decoded&) { first = true; })();
   decoder->bytes(encoded("png", 50, 50), {50, 50}, [&](const Decoded&) { second = true; });
-  while (decoding()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  settle_until([] { return !decoding(); });
   EXPECT_FALSE(first);
   EXPECT_TRUE(second);
 }

@@ -375,7 +375,7 @@ TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
   auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
   ASSERT_TRUE(edit);
   edit->setFocus();
-  while (edit->cursorRect().y() == 0) press(Qt::Key_I, "i");
+  for (int times = 0; times < 1'000 && edit->cursorRect().y() == 0; ++times) press(Qt::Key_I, "i");
   press(Qt::Key_Backspace, "\b");
   for (const char* const typed : {" ", "W"}) press(0, typed);
   EXPECT_EQ(edit->cursorRect(QTextCursor(edit->document())).x(), 0);

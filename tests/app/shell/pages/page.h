@@ -7,6 +7,7 @@
 #include "app/shell/web_page.h"
 #include "core/json/value.h"
 #include "tests/fakes/reader_client.h"
+#include "tests/view/qt/settle.h"
 
 namespace json {
 inline void PrintTo(const Value& value, std::ostream* to) { *to << encode(value); }
@@ -80,9 +81,7 @@ struct WebPage : testing::Test {
     window.show();
   }
 
-  static void until(const std::function<bool()>& done) {
-    while (!done()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
-  }
+  static void until(const std::function<bool()>& done) { settle_until(done); }
   bool open(const std::string& path) {
     std::optional<bool> ended;
     page->onLoaded = [&](bool ok) { ended = ok; };

@@ -15,13 +15,12 @@
 #include "core/interface/reader.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/formats/pdf_maker.h"
+#include "tests/view/qt/settle.h"
 #include "view/qt/bitmap.h"
 
 namespace {
 
-void until(const std::function<bool()>& done) {
-  while (!done()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
-}
+constexpr auto& until = settle_until;
 
 std::shared_ptr<app::PdfPages> open(const std::filesystem::path& path) {
   std::optional<std::shared_ptr<app::PdfPages>> opened;

@@ -506,7 +506,7 @@ TEST_F(ClubThreadCrossings, LikesVotesAndDeletionsAgreeWithTheServiceAtRest) {
     fakes.library.errors.clear();
     for (int i = 0; i < 4; ++i) answerAll(), computer.wait(60s);
     if (thread->list.hasMore) thread->load(), answerAll();  // the fake's cursors are places, which deletions move
-    while (thread->list.hasMore) thread->loadMore(), answerAll();
+    for (int times = 0; times < 1'000 && thread->list.hasMore; ++times) thread->loadMore(), answerAll();
 
     std::map<Id, model::LikeState> shown, stored;
     for (const auto& post : thread->posts()) shown[post->id] = thread->likes(*post);

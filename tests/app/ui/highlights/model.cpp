@@ -204,7 +204,8 @@ TEST_F(Marked, TheReviewGoesOnWithWhatIsStillDue) {
   EXPECT_EQ(review.position(), 1);
 
   for (const bool isAsleep : {true, false}) {
-    while (review.current()) review.choose(model::ReviewChoice::keep), loop.run_steps();
+    for (int times = 0; times < 1'000 && review.current(); ++times)
+      review.choose(model::ReviewChoice::keep), loop.run_steps();
     fakes.highlights.reviewed.clear();  // as the next day does
     if (isAsleep)
       computer.clock.advance(std::chrono::hours(24)), computer.desktop.send(Desktop::Event::wake);

@@ -71,7 +71,7 @@ struct Newcomer {
   void type(const std::string& field, const std::string& text) { sheet().type(field, text), settle(); }
   bool says(const std::string& words) { return sheet().text().contains(words); }
   void skip_to(Step step) {
-    while (steps().step() != step) press("onboarding-secondary");
+    for (int times = 0; times < 1'000 && steps().step() != step; ++times) press("onboarding-secondary");
   }
 };
 struct FirstSteps : testing::Test, Newcomer {};

@@ -55,7 +55,7 @@ TEST_F(ReaderScreen, KeysTurnPagesAndCloseTheBook) {
 
 TEST_F(ReaderScreen, KeysTurnPagesAfterAChapterWasChosenWithThem) {
   Probe& page = show();
-  while (!page.find("Contents").focused) page.key("Tab");
+  for (int times = 0; times < 1'000 && !page.find("Contents").focused; ++times) page.key("Tab");
   page.key("Space");
   page.sheet().press("Chapter 3");
   page.settle();

@@ -259,7 +259,7 @@ TEST_F(Board, AgreesWithAPlainMapWhateverCrosses) {
       }
     }
     rest();
-    while (library.toasts.current.peek()) computer.wait(6s);
+    for (int times = 0; times < 1'000 && library.toasts.current.peek(); ++times) computer.wait(6s);
     rest();
     for (int number = 1; number <= 3; ++number) ASSERT_EQ(shown(number), stored(number));
     ASSERT_EQ(seen.empty(), failures == 0);  // equal ones are told together

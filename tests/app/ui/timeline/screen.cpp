@@ -140,7 +140,7 @@ TEST_F(Timeline, WhateverHappensNoPostIsLostOrDoubledAndNothingMovesUnderTheRead
     timeline.isAtTop = false;
     timeline.isAtTop = true;
     rest(2s);
-    while (timeline.hasMore) timeline.loadMore(), loop.run_steps();
+    for (int times = 0; times < 1'000 && timeline.hasMore; ++times) timeline.loadMore(), loop.run_steps();
     const bool muted = timeline.social.hides("bo_b", 0);
     std::set<Id> listed;
     for (const model::FeedItem& item : feed) {

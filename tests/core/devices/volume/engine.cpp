@@ -10,6 +10,7 @@
 #include "tests/core/formats/pdf_maker.h"
 #include "tests/support/clock.h"
 #include "tests/support/listing_cache.h"
+#include "tests/support/loop.h"
 
 namespace devices {
 namespace {
@@ -39,6 +40,9 @@ struct Reader {
     Names all;
     for (const model::DeviceBook& book : device->list_books({}, {}, {})) all.push_back(book.metadata.title);
     return all;
+  }
+  void await_recovery() {
+    support::TestLoop().until([&] { return device->capabilities().mode.kind != model::DeviceMode::degraded; });
   }
 
   Disk disk;
@@ -341,7 +345,7 @@ TEST(Placing, AfterAMishapAtAnyStepTheOldFileOrTheWholeNewOneIsThere) {
       const std::string error =
           error_of<std::exception>([&] { reader.device->send_book(request(new_text, "id"), {}, stop.get_token()); });
       given_up.count_down();
-      while (reader.device->capabilities().mode.kind == model::DeviceMode::degraded) std::this_thread::yield();
+      reader.await_recovery();
 
       const std::string text = reader.disk.bytes(dune);
       EXPECT_TRUE(text == new_text || (text == old_text && error != "no error")) << error;
@@ -388,7 +392,7 @@ TEST_F(DiskReader, AStalledReaderRefusesWorkUntilItsThreadReturnsAndItsBookNever
   EXPECT_EQ(device_error([&] { device->send_book(request("text"), [&](auto...) { ++reports; }, {}); }), "io: timeout");
   EXPECT_EQ(device_error([&] { titles(); }), "io: the device stopped responding; unplug it and reconnect");
   released.count_down();
-  while (device->capabilities().mode.kind == model::DeviceMode::degraded) std::this_thread::yield();
+  await_recovery();
   EXPECT_EQ(reports, 1);
   EXPECT_EQ(titles(), Names());
 }

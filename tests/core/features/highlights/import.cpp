@@ -25,8 +25,10 @@ struct Reader : support::Desk {
   interface::HighlightsClient& client = *clients.highlights;
 
   HighlightImport finish(const Id& job) {
-    while (!is_finished(core.api.get<HighlightImport>(imports + "/" + job.text(), api_client::Bearer{"token"}, {})))
-      clock.advance(300ms);
+    const auto is_over = [&] {
+      return is_finished(core.api.get<HighlightImport>(imports + "/" + job.text(), api_client::Bearer{"token"}, {}));
+    };
+    for (int times = 0; times < 1'000 && !is_over(); ++times) clock.advance(300ms);
     return get(client.waitForHighlightImport(job, [](const HighlightImport&) {}));
   }
   Id put(const std::string& title, const std::string& author) {  // a book that only the service has yet

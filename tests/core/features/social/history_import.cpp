@@ -153,7 +153,7 @@ TEST_F(HistoryImport, EveryRowIsReportedOnceThoughStreamsAreLostAndPagesFail) {
       const auto last = loop.result(client.followImport(job, cursor, take));
       return last && !model::is_running(*last);
     };
-    while (!is_over()) {}
+    for (int tries = 0; tries < 100 && !is_over(); ++tries) {}
     EXPECT_EQ(shown, all);
     EXPECT_EQ(ends, 1u);
   }

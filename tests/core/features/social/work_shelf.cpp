@@ -68,7 +68,7 @@ Held rate_and_mark_read(support::ScriptedDesk& desk, const Id& work, const Held&
   desk.loop.until([&] { return has_ended; });
 
   // After a cancel the operation goes on, for as long as it holds the account.
-  while (desk.core.accounts.current().use_count() > 2) std::this_thread::yield();
+  desk.loop.until([&] { return desk.core.accounts.current().use_count() <= 2; });
   return *state.lock();
 }
 
