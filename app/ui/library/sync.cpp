@@ -1,28 +1,19 @@
 #include "app/ui/library/sync.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "app/ui/library/model.h"
 
 namespace app {
 
-static constexpr std::chrono::seconds retryPause{30}, refusedPause{120}, listPause{1};
+using namespace std::chrono_literals;
+using core::Clock;
 
-static bool isAway(const core::Result<interface::SyncReport>& done) {
-  return !done && done.error().category == core::ErrorCategory::unavailable;
-}
-
-// A refusal takes longer to pass: until a clock that is ahead is set right, or there is room again.
-static std::chrono::seconds pauseAfter(const core::CoreError& error) {
-  using enum core::ErrorCategory;
-  return error.category == unavailable || error.category == rate_limited ? retryPause : refusedPause;
-}
+static constexpr std::chrono::seconds retryPause{30}, longestRetry{120}, quietPause{600};
 
 SyncRuns::SyncRuns(LibraryModel& library)
-    : library_(library),
-      settling_(library.surroundings.after),
-      inactive_(library.surroundings.after),
-      sending_(library.surroundings.after) {
+    : library_(library), next_(library.surroundings.after), inactive_(library.surroundings.after) {
   if (library.clients.live) states_ = library.clients.live->onState([this](model::LiveState now) { heard(now); });
 }
 
@@ -30,80 +21,15 @@ void SyncRuns::follow() {
   edits_ = library_.clients.core->onEdit([this](model::Edited what) { edited(what); });
 }
 
+// --- Reasons
+
 void SyncRuns::edited(model::Edited what) {
-  is_seen_ |= what != model::Edited::progress;
-  if (!sending_.isRunning()) sending_.start(editPause, [this] { run(); });
+  want(what == model::Edited::progress ? Reason::turned : Reason::edited, editPause);
 }
 
-void SyncRuns::start(Action ended) {
-  if (!library_.account.isReady()) return;
+void SyncRuns::syncNow(Action ended) {
   if (ended) waiting_.push_back(std::move(ended));
-  is_asked_ = true;
-  run();
-}
-
-void SyncRuns::run() {
-  if (!library_.account.isReady()) return;
-  if (isSyncing.peek()) return void(is_wanted_ = true);
-  isSyncing = true;
-  const bool isSeen = std::exchange(is_seen_, false) || is_asked_ || !has_run_;
-  const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
-  run_.run(library_.clients.core->sync(report), [this, isSeen](const core::Result<interface::SyncReport>& done) {
-    if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
-    hasFailed = !done;
-    const bool wasBehind = std::exchange(is_behind_, !done);
-    if (done) {
-      reached(wasBehind);
-    } else {
-      const bool away = isAway(done);
-      library_.account.presentError(done.error(), !is_asked_ || (std::exchange(is_away_, away) && away));
-      retryLater(pauseAfter(done.error()));
-    }
-    finish(isSeen || wasBehind || !done || done->pulled || done->repointed);
-    if (std::exchange(is_wanted_, false) && done) return run();
-    is_asked_ = false;
-    for (const Action& step : std::exchange(waiting_, {})) step();
-  });
-}
-
-void SyncRuns::syncNow() {
-  is_away_ = false;
-  start();
-}
-
-void SyncRuns::reached(bool wasBehind) {
-  is_away_ = false;
-  has_succeeded_ = true;
-  if (wasBehind) {
-    returns = returns.peek() + 1;
-    if (library_.clients.live && !is_resting_) library_.clients.live->resume();
-  }
-  if (!library_.account.user.peek()) library_.account.refreshUser();  // the program has started without the service
-}
-
-void SyncRuns::finish(bool hasNews) {
-  if (isFirst()) library_.browse.isLoading = true;  // until what has come is listed
-  has_run_ = true;
-  isSyncing = false;
-  progress = std::nullopt;
-  if (hasNews) return library_.reload();
-  if (const auto now = library_.clients.core->pendingSummary()) pending = *now;
-  // The list was read while the last page of a book was on its way, and says that the book isn't synced. It may come
-  // a moment after this.
-  library_.surroundings.after(listPause, [this, alive = library_.weak_from_this()] {
-    if (alive.expired()) return;
-    if (std::ranges::any_of(library_.browse.books.peek(), &model::BookSummary::has_pending))
-      library_.reload(LibraryModel::bookList);
-  });
-}
-
-void SyncRuns::cancel() {
-  settling_.cancel();
-  settle_.cancel();
-  run_.cancel();
-  is_wanted_ = is_asked_ = false;
-  waiting_.clear();
-  finish();  // a part of the changes may have come
+  want(Reason::asked);
 }
 
 void SyncRuns::retryParked() {
@@ -114,12 +40,8 @@ void SyncRuns::retryParked() {
 }
 
 void SyncRuns::settle() {
-  if (!library_.account.isReady()) return;
-  settle_end_ = library_.surroundings.clock.now() + settleTimeout;
-  settle_pause_ = std::chrono::milliseconds(500);
-  settling_.cancel();
-  settle_.cancel();
-  settleOnce();
+  settling_since_ = library_.surroundings.clock.now();
+  want(Reason::newBook);
 }
 
 void SyncRuns::settleInBackground() {
@@ -127,35 +49,118 @@ void SyncRuns::settleInBackground() {
   settle();
 }
 
-void SyncRuns::settleOnce() {
-  start([this, number = ++settlings_] {
-    if (is_behind_ || number != settlings_) return;  // a failure is said once; the next sync goes on
-    settle_.run(library_.clients.core->queryBooks("status=pending", {}),
-                [this](const core::Result<std::vector<model::BookSummary>>& pending) {
-                  const auto next = library_.surroundings.clock.now() + settle_pause_;
-                  if (!pending || pending->empty() || next >= settle_end_) return;
-                  settling_.start(settle_pause_, [this] { settleOnce(); });
-                  settle_pause_ = std::min<std::chrono::milliseconds>(settle_pause_ * 2, longestPause);
-                });
+void SyncRuns::catchUp() { want(Reason::missed); }
+
+void SyncRuns::heard(model::LiveState now) {
+  const bool isLive = now == model::LiveState::live;
+  const bool hasBroken = std::exchange(was_live_, isLive) && !isLive;
+  if (isLive) reached();
+  if (hasBroken && !is_resting_) want(Reason::missed, retryPause);
+}
+
+// What was missed while the service was away need not wait any longer.
+void SyncRuns::reached() {
+  if (reasons_.contains(Reason::missed)) want(Reason::missed);
+}
+
+void SyncRuns::want(Reason why, std::chrono::milliseconds pause) {
+  const Clock::Time due = library_.surroundings.clock.now() + pause;
+  Clock::Time& known = reasons_.try_emplace(why, due).first->second;
+  known = std::min(known, due);
+  next();
+}
+
+// --- Runs
+
+void SyncRuns::next() {
+  if (reasons_.empty() || isSyncing.peek() || !library_.account.isReady()) return;
+  const Clock::Time pause = std::ranges::min(reasons_ | std::views::values) - library_.surroundings.clock.now();
+  if (pause > 0ms) return next_.start(pause, [this] { next(); });
+  next_.cancel();
+  isSyncing = true;
+  const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
+  run_.run(library_.clients.core->sync(report), [this, why = std::exchange(reasons_, {})](const auto& done) {
+    if (done || !done.error().is_cancelled) take(why, done);  // else `cancel` has set everything back
   });
+}
+
+void SyncRuns::take(const Reasons& why, const core::Result<interface::SyncReport>& done) {
+  using enum Reason;
+  const auto isFor = [&](auto... any) { return (why.contains(any) || ...); };
+  bool isNews = isFor(edited, newBook, asked);
+  if (!done) {
+    // Who has added books is told what the service refuses, but not that it is away: that stands in the window.
+    const bool isAway = done.error().category == core::ErrorCategory::unavailable;
+    failed(done.error(), isFor(asked) || (isFor(newBook) && !isAway));
+  } else {
+    hasFailed = false;
+    isNews |= isFor(missed) || isFirst() || done->pulled || done->repointed;
+    if (isFirst()) library_.browse.isLoading = true;  // until what has come is listed
+    has_succeeded_ = true;
+    if (!library_.account.user.peek()) library_.account.refreshUser();  // the program has started without the service
+    if (isFor(missed)) {
+      returns = returns.peek() + 1;
+      if (library_.clients.live && !was_live_ && !is_resting_) library_.clients.live->resume();
+      settling_since_ = library_.surroundings.clock.now();
+    }
+    if (isFor(missed, newBook)) lookForPending();
+  }
+  isSyncing = false;
+  progress = std::nullopt;
+  if (const auto now = library_.clients.core->pendingSummary()) pending = *now;
+  if (isNews) {
+    library_.reload();
+  } else if (done) {
+    // The list was read while the last page of a book was on its way, and says that the book isn't synced. It may come
+    // a moment after this.
+    library_.surroundings.after(1s, [this, alive = library_.weak_from_this()] {
+      if (alive.expired()) return;
+      if (std::ranges::any_of(library_.browse.books.peek(), &model::BookSummary::has_pending))
+        library_.reload(LibraryModel::bookList);
+    });
+  }
+  if (!reasons_.contains(asked))
+    for (const Action& step : std::exchange(waiting_, {})) step();
+  next();
+}
+
+// It goes out again by itself, after pauses that double.
+void SyncRuns::failed(const core::CoreError& error, bool isTold) {
+  const Clock::Time now = library_.surroundings.clock.now();
+  if (!hasFailed.peek()) failing_since_ = now;
+  hasFailed = true;
+  library_.account.presentError(error, !isTold);
+  want(Reason::missed, std::min<Clock::Time>(retryPause + now - failing_since_, longestRetry));
+}
+
+void SyncRuns::lookForPending() {
+  run_.run(library_.clients.core->queryBooks("status=pending", {}),
+           [this](const core::Result<std::vector<model::BookSummary>>& books) {
+             const Clock::Time age = library_.surroundings.clock.now() - settling_since_;
+             const Clock::Time pause = std::min<Clock::Time>(500ms + age, 5s);  // it doubles
+             if (books && !books->empty() && age + pause < settleTimeout) want(Reason::newBook, pause);
+           });
+}
+
+// What was cancelled goes out later: the reader wants quiet now.
+void SyncRuns::cancel() {
+  if (!isSyncing.peek()) return;
+  run_.cancel();
+  waiting_.clear();
+  reasons_.clear();
+  isSyncing = false;
+  progress = std::nullopt;
+  library_.reload();  // a part of the changes may have come
+  want(Reason::missed, quietPause);
 }
 
 void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   if (!library_.account.isReady()) return ended();
-  const auto end = library_.surroundings.clock.now() + budget;
   ++in_background_;
   other_.run(library_.clients.core->backgroundSync(budget),
-             [this, end, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
+             [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
                --in_background_;
-               // Out of time is no failure, but the service may not have said a word: all stays as it was.
-               const bool isCut = done && library_.surroundings.clock.now() >= end;
-               const bool wasBehind = is_behind_;
-               if (!isCut && (done || !done.error().is_cancelled)) hasFailed = is_behind_ = !done;
-               if (!done)
-                 library_.account.presentError(done.error(), true);
-               else if (!isCut)
-                 reached(wasBehind);
-               if (!done && !done.error().is_cancelled) retryLater(pauseAfter(done.error()));
+               done ? reached() : failed(done.error(), false);
                library_.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
@@ -167,63 +172,33 @@ void SyncRuns::sendEdits(Action ended) {
   waiting && waiting->queued ? background(LibraryModel::sendTime, std::move(ended)) : ended();
 }
 
-void SyncRuns::heard(model::LiveState now) {
-  const bool isLive = now == model::LiveState::live;
-  if (std::exchange(was_live_, isLive) && !isLive) is_behind_ = true;
-  if (isLive && std::exchange(is_behind_, false)) catchUp();
-}
-
-// The live line tells when the service is back, unless it stood all the while.
-void SyncRuns::retryLater(std::chrono::seconds pause) {
-  if (settling_.isRunning()) return;
-  settling_.start(pause, [this] {
-    if (was_live_) heard(model::LiveState::live);
-  });
-}
-
-// Nobody asked for it, so nobody is told when it fails. Much may have been missed, so it has time.
-void SyncRuns::catchUp() {
-  if (isSyncing.peek()) return void(is_wanted_ = is_behind_ = true);  // it may have passed what was missed
-  background(std::chrono::minutes(10), [this] {
-    if (is_behind_) return;
-    returns = returns.peek() + 1;
-    is_away_ = true;  // the line may break again at once
-    settle();
-  });
-}
-
 bool SyncRuns::isAtRest() const {
   const auto waiting = library_.clients.core->pendingSummary();
-  return !isSyncing.peek() && !in_background_ && !sending_.isRunning() && !settling_.isRunning() && waiting &&
-         !waiting->queued;
+  return !isSyncing.peek() && !in_background_ && reasons_.empty() && waiting && !waiting->queued;
 }
+
+// --- The program comes to the front and goes
 
 void SyncRuns::appActive() {
   inactive_.cancel();
-  const bool wasResting = std::exchange(is_resting_, false);
+  const bool hasRested = std::exchange(is_resting_, false);
   const auto left = std::exchange(left_, std::nullopt);
-  if (!library_.account.isReady()) return;
-  if (wasResting && library_.clients.live) is_behind_ = true;  // also where a run has ended since, as with a closed lid
-  if (library_.clients.live) library_.clients.live->resume();
+  if (library_.account.isReady() && library_.clients.live) library_.clients.live->resume();
+  if (hasRested) return want(Reason::missed, retryPause);  // or once the line stands, as there may be no network yet
   // The reader may come from another computer, whose changes the live line doesn't tell, also to a window that was in
-  // front all the while. When the line has rested, its return starts a sync.
+  // front all the while.
   const bool wasAway = !left || library_.surroundings.clock.now() - *left > awayPause;
-  if (wasAway && !(wasResting && library_.clients.live) && !isSyncing.peek()) run();
+  if (wasAway && !isSyncing.peek()) want(Reason::woken);
 }
 
 void SyncRuns::appInactive() {
   if (!left_) left_ = library_.surroundings.clock.now();
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (!library_.account.isReady() || !library_.clients.live || inactive_.isRunning()) return;
-  inactive_.start(inactivePause, [this] { rest(); });
-}
-
-// Not before all changes have gone out: the line tells when the service is back for them, though nobody is here then.
-void SyncRuns::rest() {
-  const auto waiting = library_.clients.core->pendingSummary();
-  if (waiting && waiting->queued) return inactive_.start(inactivePause, [this] { rest(); });
-  is_resting_ = true;
-  if (library_.account.isReady()) library_.clients.live->pause();
+  inactive_.start(inactivePause, [this] {
+    is_resting_ = true;
+    if (library_.account.isReady()) library_.clients.live->pause();
+  });
 }
 
 void SyncRuns::appBackgrounded() {

@@ -119,7 +119,7 @@ struct ProfileScreen {
               [=] {
                 if (isSeen) loadYear();
               })
-        .refresh([this, loadYear] { library.sync.start(loadYear); })
+        .refresh([this, loadYear] { library.sync.syncNow(loadYear); })
         .sheet(editingGoal.bind(), [this] { return ReadingGoalSheet{year}; })
         .title("Profile")
         .toolbar(settingsMenu());

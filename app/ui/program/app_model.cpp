@@ -42,7 +42,7 @@ std::shared_ptr<LibraryModel> AppModel::newLibrary() {
   addSubjects(*made);
   made->account.id.react([this, &made = *made] {
     start(made);  // this library is another one
-    made.sync.start();
+    made.sync.settle();
     open({}, {});  // the files that this reader has left
   });
   return made;
@@ -73,7 +73,7 @@ void AppModel::signedIn() {
   now.sync.settle();
   open(std::exchange(early_files_, {}), {});
   // What a link leads to may come with the first sync.
-  if (!early_links_.empty()) now.sync.start([this, links = std::exchange(early_links_, {})] { open({}, links); });
+  if (!early_links_.empty()) now.sync.syncNow([this, links = std::exchange(early_links_, {})] { open({}, links); });
 }
 
 void AppModel::open(const std::vector<std::string>& files, const std::vector<std::string>& links) {

@@ -230,7 +230,7 @@ void ImportModel::followFailed(const core::CoreError& error) {
 }
 
 void ImportModel::finished() {
-  social.library.sync.start();  // brings the shelves
+  social.library.sync.settle();  // brings the shelves
   if (shownIn.peek() != Window::none) return;
   social.library.toasts.info(model::import_headline(**summary) + ".", toastOf(**summary), "Show", [this] { open(); });
 }
@@ -293,7 +293,7 @@ void ImportModel::change(core::Call<T> call, Take take) {
   isWorking = true;
   changing_.run(std::move(call), [this, take, import = summary->id](Result<T> answer) {
     isWorking = false;
-    if (answer) social.library.sync.start();
+    if (answer) social.library.sync.settle();
     if (summary.peek() && summary->id == import) {
       if (answer) looking_.cancel(), take(std::move(*answer));
       if (summary.peek()) audience = summary->audience.value_or(model::Audience::private_);

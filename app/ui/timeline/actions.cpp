@@ -126,7 +126,7 @@ void TimelineModel::saveQuote(const TimelineEntry& entry) {
       savedKey(*quote), true,
       {"save the quote", [&client = client_, id = quote->quote_id] { return client.saveQuoteToHighlights(id); },
        [&sync = library.sync](const core::Result<void>& saved) {
-         if (saved) sync.start();
+         if (saved) sync.settle();
        }});
 }
 

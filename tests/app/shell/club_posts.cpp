@@ -135,7 +135,7 @@ struct ClubPosts : support::Readers {
       case 3:  // the sign-in ends by itself, and the other reader comes
         if (page.composer.hasInput()) loop.until([&] { return !page.composer.sending.peek(); });
         service.expire_tokens();
-        library().sync.start();
+        library().sync.syncNow();
         loop.until([&] { return program->root->phase.peek() != app::AppModel::Phase::ready; });
         service.accept_token(host.handle, host.handle + "@example.org");
         return leave_page(), sign_in(other);

@@ -87,7 +87,7 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   fakes.devices.plug("kobo", "Kobo");
   std::optional<AppModel> root(std::in_place, fakes.clients(), computer.surroundings());
   const auto sync = [&] {
-    root->library.peek()->sync.start();
+    root->library.peek()->sync.syncNow();
     for (int i = 0; i < 20; ++i) loop.run_steps();
   };
   sync();

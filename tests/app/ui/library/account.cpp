@@ -82,7 +82,7 @@ TEST_F(AccountChange, NothingOfTheFirstReaderIsSeenByTheSecond) {
   ASSERT_TRUE(shown().contains("The Salt Road"));
 
   fakes.library.hold("sync");
-  root.library->sync.start();
+  root.library->sync.syncNow();
   root.library->account.signOut();
   loop.run_steps();
   second();
@@ -197,7 +197,7 @@ TEST_F(AccountChange, ALibraryThatTheServiceNamesLateIsReadAnew) {
   fakes.library.errors.clear();
   fakes.core.account.id = known;
   const int syncs = fakes.library.asked("sync");
-  now->sync.start();
+  now->sync.syncNow();
   settle(*window);
   EXPECT_EQ(now->account.id, known);
   EXPECT_EQ(fakes.library.asked("sync"), syncs + 2) << "what was edited before";
@@ -351,7 +351,7 @@ TEST_F(AccountChange, NothingWaitsOn) {
       {"browseGrouped", [&] { root.library->browse.groupBy = model::GroupKey::tag; }},
       {"authors", [&] { root.library->reload(); }},
       {"collections", [&] { root.library->reload(); }},
-      {"sync", [&] { root.library->sync.start(); }},
+      {"sync", [&] { root.library->sync.syncNow(); }},
       {"queryBooks", [&] { root.library->sync.settle(); }},
       {"backgroundSync", [&] { root.library->sync.background(1s, [] {}); }},
       {"retryParked", [&] { root.library->sync.retryParked(); }},
@@ -416,7 +416,7 @@ TEST_F(AccountChange, AFeaturesModelIsHeardBeforeTheEndAndGoesWithTheAccount) {
   Diary& diary = library.get<Diary>();
   const std::weak_ptr alive = diary.alive;
   fakes.live.send(model::NotificationUnread{3});
-  library.sync.start();
+  library.sync.syncNow();
   settle(*window);
   EXPECT_EQ(library.get<Diary>().events, 1);
   EXPECT_EQ(diary.reloads, 1);

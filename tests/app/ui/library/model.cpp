@@ -38,7 +38,7 @@ TEST_F(Screen, AnOpenBookOffersThePlaceThatASyncHasBrought) {
   reader->next();
   reader->reported({.spine = 0, .progression = 0.5});
   fakes.reader.resume_plan = model::ResumeOffer{{}, {{.spine = 2}, 90, "Chapter 3"}, "Phone", "Continue from Phone"};
-  library.sync.start();
+  library.sync.syncNow();
   loop.run_steps();
   ASSERT_TRUE(*reader->notice);
   EXPECT_EQ(reader->notice->message(), "Continue from Phone");

@@ -14,6 +14,10 @@ namespace {
 
 struct SyncTest : Screen {
   int syncs() const { return fakes.library.asked("sync"); }
+  void refuse(core::ErrorCategory why = core::ErrorCategory::unavailable) {
+    for (const char* method : {"sync", "backgroundSync"})
+      fakes.library.errors[method] = {.category = why, .message = "Not now."};
+  }
 };
 
 TEST_F(SyncTest, SettlingGoesOnWhileABookIsPendingThoughItIsNotShown) {
@@ -35,7 +39,7 @@ TEST_F(SyncTest, SettlingGoesOnWhileABookIsPendingThoughItIsNotShown) {
   EXPECT_EQ(syncs(), last);
 }
 
-TEST_F(SyncTest, SettlingEndsAfterItsTimeAndAfterAFailure) {
+TEST_F(SyncTest, SettlingEndsAfterItsTimeAndWaitsForTheService) {
   fakes.library.books[0].status = "pending";
   library.sync.settle();
   computer.wait(SyncRuns::settleTimeout);
@@ -44,33 +48,94 @@ TEST_F(SyncTest, SettlingEndsAfterItsTimeAndAfterAFailure) {
   computer.wait(100s);
   EXPECT_EQ(syncs(), last);
 
-  for (const char* method : {"sync", "backgroundSync"})
-    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  refuse();
   library.sync.settle();
-  computer.wait(100s);
+  computer.wait(20s);
   EXPECT_EQ(syncs(), last + 1);
-  EXPECT_EQ(root.lastError->message, "Offline.");
   fakes.library.errors.clear();
-  library.sync.settle();
-  computer.wait(1s);
-  EXPECT_EQ(syncs(), last + 3);
+  computer.wait(20s);
+  EXPECT_GT(syncs(), last + 4);
 }
 
-TEST_F(SyncTest, ThatTheServiceIsAwayIsSaidOnceUnlessTheReaderAsks) {
-  const auto is_said = [this](void (SyncRuns::*run)(), bool is_away = true) {
-    fakes.library.errors.clear();
-    if (is_away) fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
-    root.dismissError();
-    (library.sync.*run)();
-    computer.wait(10s);
-    return root.lastError.peek().has_value();
+TEST_F(SyncTest, OnlyWhoAsksIsToldThatTheServiceIsAway) {
+  using enum core::ErrorCategory;
+  const Action asks = [&] { library.sync.syncNow(); }, imports = [&] { library.sync.settle(); },
+               edits = [&] { fakes.library.edited.send(model::Edited::library); };
+  const struct {
+    core::ErrorCategory why;
+    Action begin;
+    bool isTold;
+    const char* otherwise;
+  } cases[] = {
+      {unavailable, imports, false, "an alert at each start on a train"},
+      {unavailable, asks, true, "nothing happens"},
+      {unavailable, asks, true, "nothing happens any more"},
+      {unavailable, edits, false, "an alert after each edit"},
+      {quota_exceeded, imports, true, "nobody learns why no book comes"},
+      {quota_exceeded, edits, false, "an alert after each edit"},
   };
-  EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert at each start on a train";
-  EXPECT_TRUE(is_said(&SyncRuns::syncNow));
-  EXPECT_FALSE(is_said(&SyncRuns::settle));
-  EXPECT_FALSE(is_said(&SyncRuns::settle, false));
-  EXPECT_TRUE(is_said(&SyncRuns::settle)) << "another time";
-  EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert after each edit";
+  for (const auto& now : cases) {
+    refuse(now.why);
+    root.dismissError();
+    now.begin();
+    computer.wait(10s);
+    EXPECT_EQ(root.lastError.peek().has_value(), now.isTold) << now.otherwise;
+  }
+}
+
+// A run may have passed what comes while it goes.
+TEST_F(SyncTest, WhatComesDuringARunGetsAnother) {
+  using enum model::LiveState;
+  int ended = 0;
+  const std::pair<const char*, Action> comes[] = {
+      {"asked", [&] { library.sync.syncNow(); }},
+      {"to be told", [&] { library.sync.syncNow([&] { ++ended; }); }},
+      {"an edit", [&] { fakes.library.edited.send(model::Edited::library); }},
+      {"a page", [&] { fakes.library.edited.send(model::Edited::progress); }},
+      {"a new book", [&] { library.sync.settle(); }},
+      {"missed events", [&] { fakes.live.send(model::LiveReset()); }},
+      {"a line that broke", [&] { fakes.live.set(offline), fakes.live.set(live); }},
+  };
+  computer.wait(10s);
+  for (const auto& [what, happens] : comes) {
+    SCOPED_TRACE(what);
+    fakes.library.hold("sync");
+    library.sync.syncNow();
+    loop.run_steps();
+    const int before = syncs();
+    happens();
+    computer.wait(5s);
+    EXPECT_EQ(syncs(), before);
+    EXPECT_EQ(ended, 0);
+    fakes.library.release("sync");
+    loop.until([&] { return !library.sync.isSyncing; });
+    computer.wait(5s);
+    EXPECT_EQ(syncs(), before + 1);
+    EXPECT_TRUE(library.sync.isAtRest());
+    EXPECT_EQ(std::exchange(ended, 0), what == comes[1].first);
+  }
+
+  fakes.library.hold("sync");
+  library.sync.syncNow([&] { ++ended; });
+  library.sync.cancel();
+  fakes.library.release("sync");
+  const int before = syncs();
+  computer.wait(300s);
+  EXPECT_EQ(syncs(), before);
+  computer.wait(300s);
+  EXPECT_EQ(syncs(), before + 1) << "what was written stays here until the next edit";
+  EXPECT_EQ(ended, 0);
+}
+
+TEST_F(SyncTest, WhoAsksDuringAnEditsRunIsToldThatItFailed) {
+  computer.wait(10s);
+  refuse();
+  fakes.library.hold("sync");
+  fakes.library.edited.send(model::Edited::library);
+  computer.wait(5s);
+  library.sync.syncNow();
+  fakes.library.release("sync");
+  loop.until([&] { return root.lastError.peek().has_value(); });
 }
 
 TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
@@ -90,19 +155,18 @@ TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
   after(10s);
   EXPECT_EQ(syncs(), before + 3);
 
-  for (const char* method : {"sync", "backgroundSync"})
-    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  refuse();
   fakes.core.pending.queued = 1;
   fakes.library.edited.send(model::Edited::progress);
   EXPECT_EQ(after(SyncRuns::editPause), 1);
   EXPECT_TRUE(library.sync.hasFailed);
   EXPECT_FALSE(root.lastError) << "nobody has asked for it";
-  library.sync.start();
+  library.sync.syncNow();
   computer.wait(1s);
   EXPECT_TRUE(root.lastError);
 
   fakes.library.errors.clear();
-  computer.wait(30s);
+  computer.wait(60s);
   EXPECT_FALSE(library.sync.hasFailed) << "the service is back";
   fakes.core.pending.queued = 0;
   computer.wait(1s);
@@ -110,7 +174,7 @@ TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
 }
 
 TEST_F(SyncTest, TurningPagesReadsNoListAnew) {
-  library.sync.start();
+  library.sync.syncNow();
   computer.wait(10s);
   const auto lists = [this] { return fakes.library.asked("browse"); };
   const int before = lists(), synced = syncs();
@@ -135,7 +199,7 @@ TEST_F(SyncTest, TurningPagesReadsNoListAnew) {
 }
 
 TEST_F(SyncTest, WhatTheServiceTellsOfABookIsReadAnewOnceItKnowsTheLastPlace) {
-  library.sync.start();
+  library.sync.syncNow();
   const auto reader = library.reader(fakes::id(1));
   reader->open();
   computer.wait(10s);
@@ -177,7 +241,7 @@ TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
   fakes.core.progress = {{}, {}};
   for (int step = 0; step < 400; ++step) {
     switch (random() % 6) {
-      case 0: library.sync.start(); break;
+      case 0: library.sync.syncNow(); break;
       case 1: library.sync.cancel(); break;
       case 2: library.sync.settle(); break;
       case 3: fakes.library.hold("sync"); break;
@@ -191,7 +255,7 @@ TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
   computer.wait(10s);
   loop.until([&] { return !library.sync.isSyncing.peek(); });
   bool ended = false;
-  library.sync.start([&] { ended = true; });
+  library.sync.syncNow([&] { ended = true; });
   loop.until([&] { return ended; });
   EXPECT_FALSE(library.sync.isSyncing);
 }
@@ -200,7 +264,7 @@ TEST_F(SyncTest, WhatWasMissedIsFetchedWhenTheServiceIsBack) {
   using enum model::LiveState;
   const auto asked = [&] {
     computer.wait(1s);
-    return fakes.library.asked("backgroundSync");
+    return syncs();
   };
   EXPECT_EQ(asked(), 0) << "live from the start";
   fakes.library.books[0].metadata.title = "The Salt Roads";
@@ -212,21 +276,20 @@ TEST_F(SyncTest, WhatWasMissedIsFetchedWhenTheServiceIsBack) {
   fakes.live.send(model::LiveReset());
   EXPECT_EQ(asked(), 2);
 
-  for (const char* method : {"sync", "backgroundSync"})
-    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
-  library.sync.start();
-  EXPECT_EQ(asked(), 2);
+  refuse();
+  library.sync.syncNow();
+  EXPECT_EQ(asked(), 3);
   root.dismissError();
   fakes.live.set(live);
-  EXPECT_EQ(asked(), 3);
+  EXPECT_EQ(asked(), 4);
   EXPECT_FALSE(root.lastError) << "nobody has asked for it";
   fakes.library.errors.clear();
   fakes.live.set(live);
-  EXPECT_EQ(asked(), 4);
-
-  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
-  for (const model::LiveState state : {offline, live}) fakes.live.set(state);
   EXPECT_EQ(asked(), 5);
+
+  refuse();
+  for (const model::LiveState state : {offline, live}) fakes.live.set(state);
+  EXPECT_EQ(asked(), 6);
   EXPECT_FALSE(root.lastError) << "it was back for a moment";
 }
 
@@ -238,7 +301,7 @@ TEST_F(SyncTest, PagesAreToldOnceThatTheServiceIsBack) {
     computer.wait(1s);
     return library.sync.returns.peek() - before;
   };
-  const auto syncs = [&] { library.sync.start(); };
+  const auto syncs = [&] { library.sync.syncNow(); };
   const auto breaks = [&] { fakes.live.set(offline); };
   const auto stands = [&] { fakes.live.set(live); };
   EXPECT_EQ(told(syncs), 0) << "it was never away";
@@ -253,45 +316,30 @@ TEST_F(SyncTest, PagesAreToldOnceThatTheServiceIsBack) {
   EXPECT_EQ(told(stands), 1);
 }
 
-TEST_F(SyncTest, AFailedRunIsRepeatedWhenTheLiveLineNeverBroke) {
-  const auto asked = [&] { return fakes.library.asked("backgroundSync"); };
-  for (const char* method : {"sync", "backgroundSync"})
-    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
-  library.sync.start();
-  computer.wait(100s);
-  EXPECT_EQ(asked(), 3);
-  EXPECT_TRUE(library.sync.hasFailed);
+TEST_F(SyncTest, AFailedRunIsRepeatedAfterPausesThatDouble) {
+  const auto during = [&](std::chrono::seconds time) {
+    const int before = syncs();
+    computer.wait(time);
+    return syncs() - before;
+  };
+  refuse();
+  library.sync.syncNow();
+  EXPECT_EQ(during(29s), 0);
+  EXPECT_EQ(during(1s), 1);
+  EXPECT_EQ(during(59s), 0);
+  EXPECT_EQ(during(1s), 1);
+  EXPECT_EQ(during(600s), 5) << "after 2 minutes each";
 
-  for (const char* method : {"sync", "backgroundSync"})
-    fakes.library.errors[method] = {.category = core::ErrorCategory::rate_limited, .message = "Wait a minute."};
-  computer.wait(60s);
-  EXPECT_EQ(asked(), 5);
-
-  fakes.library.errors.clear();
-  fakes.library.hold("backgroundSync");
-  bool has_ended = false;
-  library.sync.background(3s, [&] { has_ended = true; });
-  computer.wait(3s);
-  fakes.library.release("backgroundSync");
-  loop.until([&] { return has_ended; });
-  EXPECT_TRUE(library.sync.hasFailed) << "its time ran out, so the service may have said nothing";
+  fakes.library.errors.erase("backgroundSync");
+  library.sync.background(3s, [] {});
+  EXPECT_EQ(during(1s), 1);
+  EXPECT_TRUE(library.sync.hasFailed) << "that one's time ran out, so the service may have said nothing";
   EXPECT_EQ(library.sync.returns, 0);
-  computer.wait(30s);
+  fakes.library.errors.clear();
+  library.sync.background(3s, [] {});
+  EXPECT_EQ(during(600s), 1);
   EXPECT_FALSE(library.sync.hasFailed);
   EXPECT_EQ(library.sync.returns, 1);
-  const int last = asked();
-  computer.wait(100s);
-  EXPECT_EQ(asked(), last);
-
-  for (const char* method : {"sync", "backgroundSync"})
-    fakes.library.errors[method] = {.category = core::ErrorCategory::invalid_input, .message = "Your clock is ahead."};
-  library.sync.start();
-  computer.wait(100s);
-  EXPECT_EQ(asked(), last);
-  fakes.library.errors.clear();  // it was set right
-  computer.wait(30s);
-  EXPECT_EQ(asked(), last + 1);
-  EXPECT_FALSE(library.sync.hasFailed);
 }
 
 TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
@@ -306,8 +354,9 @@ TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
   EXPECT_EQ(after(59s), 0);
   EXPECT_EQ(after(61s), 1);
   EXPECT_EQ(after(SyncRuns::inactivePause + 1s), 0) << "the live line has rested, and its return brings them";
-  library.sync.appActive();
-  computer.wait(100s);
+  const int rested = syncs();
+  computer.wait(20s);
+  EXPECT_EQ(syncs() - rested, 1) << "where no line can stand";
   EXPECT_EQ(after(0s), 0);
   const int before = syncs();
   library.sync.appActive();  // to a window that was in front all the while
@@ -321,17 +370,33 @@ TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
 TEST_F(SyncTest, ALidThatClosesDuringARunHidesNothingThatCameMeanwhile) {
   using enum model::LiveState;
   fakes.library.hold("sync");
-  library.sync.start();
+  library.sync.syncNow();
   library.sync.appBackgrounded();
   fakes.live.set(offline);
   loop.run_steps();
   fakes.library.release("sync");
   loop.until([&] { return !library.sync.isSyncing; });
-  const int before = fakes.library.asked("backgroundSync");
+  const int before = syncs();
   library.sync.appActive();
   fakes.live.set(live);
   computer.wait(1s);
-  EXPECT_EQ(fakes.library.asked("backgroundSync"), before + 1);
+  EXPECT_EQ(syncs(), before + 1);
+}
+
+TEST_F(SyncTest, AnEditGoesOutOnceItCanThoughNobodyIsThereAndNoLineStands) {
+  for (const bool isUsed : {true, false}) {
+    fakes.live.set(model::LiveState::offline);
+    refuse(core::ErrorCategory::internal);
+    fakes.library.edited.send(model::Edited::library);
+    if (!isUsed) library.sync.appInactive();
+    computer.wait(2 * SyncRuns::inactivePause);
+    EXPECT_TRUE(library.sync.hasFailed);
+    fakes.library.errors.clear();
+    fakes.live.lifecycle.clear();
+    computer.wait(150s);
+    EXPECT_FALSE(library.sync.hasFailed);
+    EXPECT_EQ(fakes.live.lifecycle.size(), isUsed) << "the line goes on resting";
+  }
 }
 
 TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
@@ -344,11 +409,7 @@ TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
   library.sync.appInactive();
   library.sync.appActive();
   computer.wait(SyncRuns::inactivePause);
-  fakes.core.pending.queued = 1;
   library.sync.appInactive();
-  computer.wait(2 * SyncRuns::inactivePause);
-  EXPECT_EQ(steps, Steps{resume}) << "the line is to tell when this change can go out";
-  fakes.core.pending.queued = 0;
   computer.wait(SyncRuns::inactivePause);
   EXPECT_EQ(steps, (Steps{resume, pause}));
 }

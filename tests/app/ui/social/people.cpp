@@ -403,10 +403,10 @@ TEST_F(Readers, NoFormOpensOverAProfileThatIsNotKnown) {
 TEST_F(Readers, TheProfileIsReadAnewOnceTheServiceIsBack) {
   LibraryModel& library = *root.library.peek();
   errors["sync"] = offline;
-  library.sync.start(), rest();
+  library.sync.syncNow(), rest();
   service.me->display_name = "Ada Lovelace";  // on another computer
   errors.clear();
-  library.sync.start(), rest();
+  library.sync.syncNow(), rest();
   EXPECT_EQ(social.me->display_name, "Ada Lovelace");
 }
 

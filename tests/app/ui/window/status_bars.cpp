@@ -61,14 +61,14 @@ TEST(StatusBar, SaysThatItCouldNotSyncUntilItCould) {
   const auto says = [&](const char* text) { return loop.run_steps(), bar.settle(), bar.has(text); };
   for (const char* method : {"sync", "backgroundSync"})
     fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
-  sync.start();
+  sync.syncNow();
   EXPECT_TRUE(says("Couldn't sync")) << bar.dump();
   EXPECT_FALSE(says("Up to date"));
-  sync.start();
+  sync.syncNow();
   sync.cancel();
   EXPECT_TRUE(says("Couldn't sync")) << "a cancelled run proves nothing";
   fakes.library.errors.erase("sync");
-  sync.start();
+  sync.syncNow();
   EXPECT_TRUE(says("Up to date"));
   fakes.core.pending.queued = 2;
   sync.background(std::chrono::seconds(1), [] {});
