@@ -97,7 +97,7 @@ class Paged {
          [this, refreshes, number = number_](core::Result<model::Page<T>> page) {
            if (number != number_) return;
            if (!page) {
-             if (!page.error().is_cancelled) error = page.error();
+             if (!page.error().is_cancelled()) error = page.error();
            } else if (refreshes) {
              add(std::move(*page), fresh_, fresh_rows_);
              const bool is_joined = is_top_ && join();

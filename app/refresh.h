@@ -19,7 +19,7 @@ class Refresh {
           job_.run(ask(), [this, take, number = number_](auto answer) {
             if (number != number_) return;
             const std::weak_ptr alive = self_;  // `take` may end the model
-            if (!is_outdated_ && (answer || !answer.error().is_cancelled)) take(std::move(answer));
+            if (!is_outdated_ && (answer || !answer.error().is_cancelled())) take(std::move(answer));
             if (alive.expired() || number != number_) return;
             is_asking_ = false;
             goOn();

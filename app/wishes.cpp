@@ -79,9 +79,9 @@ void Wishes::answered(const std::string& key, const core::CoreError* error) {
   const Action retry = [this, key, wish, wishes = entry.wishes] {
     if (entries_[key].wishes == wishes) add(key, wish);
   };
-  if (error->is_profile_required && profileRequired) {
+  if (error->is_profile_required() && profileRequired) {
     profileRequired(wish.request.tells_failure_ ? retry : Action());
-  } else if (!error->is_cancelled && wish.request.tells_failure_ && !entry.next) {  // the reader still wants it
+  } else if (!error->is_cancelled() && wish.request.tells_failure_ && !entry.next) {  // the reader still wants it
     if (!waiting_.empty()) failed_.push_back(wish.request.what_);
     const bool offers_retry = wish.request.offers_retry_ && !entry.held;
     toasts_.failure(model::optimistic_failure(wish.request.what_, *error), offers_retry ? retry : Action());

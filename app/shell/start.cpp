@@ -86,9 +86,9 @@ class Program {
         if (core) return open(*std::move(core));
         core::log(core::Level::error, "app", "core failed to start: " + core.error().message,
                   {{"category", "startup"}});
-        fail("Quarrendel core failed to start: " + app::readable(core.error()));
+        fail("Quarrendel core failed to start: " + readable(core.error()));
       });
-    } catch (const core::Failure& misconfigured) { fail(misconfigured.error().message); }
+    } catch (const core::Failure& misconfigured) { fail(readable(misconfigured.error())); }
   }
 
   // Windows first, then models, then all work that still uses the core.

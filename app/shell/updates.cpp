@@ -38,7 +38,7 @@ std::optional<std::vector<unsigned>> numbers_of(std::string_view version) {
   return numbers;
 }
 
-Release read_feed(const UpdateFeed& feed, const core::Clock& clock, const core::Stop& stop) try {
+Release read_feed(const UpdateFeed& feed, const core::Clock& clock, const core::Stop& stop) {
   constexpr std::size_t largest = 64 << 10;
   net::Network network(clock);
   const net::Client client(network, {.max_redirects = 3, .https_only = feed.requires_https});
@@ -51,8 +51,6 @@ Release read_feed(const UpdateFeed& feed, const core::Clock& clock, const core::
     if (version && numbers_of(*version) && page && page->starts_with("https://")) return {*version, *page};
   }
   throw core::Failure(core::ErrorCategory::internal, "The news about versions can't be read. Try again later.");
-} catch (const net::Error& error) {
-  throw core::Failure(core::ErrorCategory::unavailable, std::string("network: ") + error.what());
 }
 
 }  // namespace

@@ -33,9 +33,24 @@ ErrorCategory category_of(int status) {
   }
 }
 
+// Of an answer without the service's own words.
+core::Cause cause_of(int status) {
+  using enum core::Cause;
+  if (status < 400) return unreadable_answer;  // leads to where one signs in to a network
+  if (status == 429) return too_many_requests;
+  if (status >= 502 && status <= 504) return service_away;
+  return status >= 500 ? service_fault : not_accepted;
+}
+
 bool is_page(const net::Headers& headers) {
   const std::string* type = headers.find("Content-Type");
   return type && core::lower(*type).contains("html");
+}
+
+bool is_type(const model::Problem& problem, std::string_view name) {
+  constexpr std::string_view marker = "/problems/";
+  const auto at = problem.type.rfind(marker);
+  return at != std::string::npos && std::string_view(problem.type).substr(at + marker.size()) == name;
 }
 
 // Works once: a service that refuses each token is not asked for ever.
@@ -48,11 +63,12 @@ Renewal take_renewal(Credential& credential) {
 }  // namespace
 
 ApiError ApiError::network(std::string_view text) {
-  return ApiError(ErrorCategory::unavailable, "network: " + std::string(text));
+  return ApiError({ErrorCategory::unavailable, "network: " + std::string(text), {}, core::Cause::unreachable});
 }
 
 ApiError ApiError::undecodable(std::string_view text) {
-  return ApiError(ErrorCategory::internal, "could not decode response: " + std::string(text));
+  return ApiError(
+      {ErrorCategory::internal, "could not decode response: " + std::string(text), {}, core::Cause::unreadable_answer});
 }
 
 ApiError ApiError::refusal(int status, const net::Headers& headers, std::string_view body) {
@@ -60,13 +76,15 @@ ApiError ApiError::refusal(int status, const net::Headers& headers, std::string_
   json::Error unread;
   model::Problem problem;
   if (!json::decode(body, problem, unread)) {
-    ApiError error(category_of(status), "unexpected HTTP " + std::to_string(status));
+    ApiError error({category_of(status), "unexpected HTTP " + std::to_string(status), {}, cause_of(status)});
     error.status = status;
     error.retry_after = wait;
     error.is_page = api_client::is_page(headers) || core::trim(body.substr(0, 256)).starts_with('<');
     return error;
   }
-  ApiError error(problem.category, problem.title + ": " + problem.detail.value_or(""));
+  const std::string text = problem.title + ": " + problem.detail.value_or("");
+  const bool is_skew = is_type(problem, "clock-skew") || text.contains("ahead of the server clock");
+  ApiError error({problem.category, text, {}, is_skew ? core::Cause::wrong_clock : core::Cause::in_message});
   error.status = problem.status;
   error.retry_after = wait;
   if (json::Value members; json::decode(body, members, unread) && members.object()) {
@@ -78,12 +96,7 @@ ApiError ApiError::refusal(int status, const net::Headers& headers, std::string_
   return error;
 }
 
-bool ApiError::is_problem(std::string_view name) const {
-  constexpr std::string_view marker = "/problems/";
-  if (!problem) return false;
-  const auto at = problem->type.rfind(marker);
-  return at != std::string::npos && std::string_view(problem->type).substr(at + marker.size()) == name;
-}
+bool ApiError::is_problem(std::string_view name) const { return problem && is_type(*problem, name); }
 
 std::optional<std::string> ApiError::extension_str(std::string_view member) const {
   const std::string* text = extra[member].text();

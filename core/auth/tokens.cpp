@@ -9,15 +9,18 @@ namespace {
 
 using core::ErrorCategory;
 
+using core::Cause;
+
 // A text that ends in a blank goes on with the detail.
 core::CoreError worded(AuthError::Kind kind, std::string_view detail) {
   struct Wording {
     ErrorCategory category;
     std::string_view text;
+    Cause cause = Cause::in_message;
   };
   static constexpr Wording wordings[] = {
-      {ErrorCategory::unavailable, "identity provider unreachable: "},
-      {ErrorCategory::internal, "identity provider returned an invalid response: "},
+      {ErrorCategory::unavailable, "identity provider unreachable: ", Cause::unreachable},
+      {ErrorCategory::internal, "identity provider returned an invalid response: ", Cause::unreadable_answer},
       {ErrorCategory::unauthenticated, "sign-in was cancelled or denied: "},
       {ErrorCategory::unauthenticated, "state mismatch in callback (possible CSRF)"},
       {ErrorCategory::unauthenticated, "no sign-in in progress"},
@@ -26,10 +29,10 @@ core::CoreError worded(AuthError::Kind kind, std::string_view detail) {
       {ErrorCategory::forbidden, "this account can't sign in: "},
       {ErrorCategory::rate_limited, "too many sign-in attempts; try again later"},
       {ErrorCategory::internal, "bad configuration: "},
-      {ErrorCategory::unavailable, model::wrong_clock},
+      {ErrorCategory::unavailable, "This computer's clock is wrong", Cause::wrong_clock},
   };
-  const auto& [category, text] = core::row_of(wordings, kind);
-  return {category, std::string(text) + std::string(text.ends_with(' ') ? detail : "")};
+  const auto& [category, text, cause] = core::row_of(wordings, kind);
+  return {category, std::string(text) + std::string(text.ends_with(' ') ? detail : ""), {}, cause};
 }
 
 }  // namespace

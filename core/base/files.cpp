@@ -72,7 +72,8 @@ FileDigest pass_through(const fs::path& path, const Stop& stop, const Take& take
 }  // namespace
 
 FileError::FileError(int code, const fs::path& path)
-    : Failure({ErrorCategory::internal, std::strerror(code)}, std::string(std::strerror(code)) + ": " + path.string()),
+    : Failure({ErrorCategory::internal, std::strerror(code), {}, cause_of(code)},
+              std::string(std::strerror(code)) + ": " + path.string()),
       code(code) {}
 
 NewFile::NewFile(fs::path path) : path_(std::move(path)) {

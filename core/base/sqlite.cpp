@@ -73,7 +73,11 @@ DamageWatch::~DamageWatch() {
 }
 
 DatabaseError::DatabaseError(int code, const std::string& text)
-    : Failure(ErrorCategory::internal, "sqlite: " + text), code(code) {}
+    : Failure({ErrorCategory::internal,
+               "sqlite: " + text,
+               {},
+               (code & 0xFF) == SQLITE_FULL ? Cause::disk_full : Cause::in_message}),
+      code(code) {}
 
 bool DatabaseError::is_damaged() const { return (code & 0xFF) == SQLITE_CORRUPT || (code & 0xFF) == SQLITE_NOTADB; }
 

@@ -35,21 +35,24 @@ const char* plain_text(Kind kind) {
   return "device failed";
 }
 
-core::CoreError core_error(Kind kind, std::string text) {
+core::CoreError core_error(Kind kind, std::string text, core::Cause cause) {
   return {.category = is_retryable(kind) ? core::ErrorCategory::unavailable : core::ErrorCategory::invalid_input,
           .message = std::move(text),
-          .is_cancelled = kind == Kind::cancelled};
+          .cause = kind == Kind::cancelled ? core::Cause::cancelled : cause};
 }
 
 std::string in_quotes(const std::string& text) { return json::encode(json::Value(text)); }
 
 }  // namespace
 
-DeviceError::DeviceError(Kind kind, std::string text) : core::Failure(core_error(kind, std::move(text))), kind(kind) {}
+DeviceError::DeviceError(Kind kind, std::string text, core::Cause cause)
+    : core::Failure(core_error(kind, std::move(text), cause)), kind(kind) {}
 DeviceError::DeviceError(Kind kind) : DeviceError(kind, plain_text(kind)) {}
 
 DeviceError DeviceError::busy(std::string_view text) { return {Kind::busy, "device busy: " + std::string(text)}; }
-DeviceError DeviceError::io(std::string_view text) { return {Kind::device_io, "io: " + std::string(text)}; }
+DeviceError DeviceError::io(std::string_view text, core::Cause cause) {
+  return {Kind::device_io, "io: " + std::string(text), cause};
+}
 
 DeviceError DeviceError::format_rejected(const model::BookFormat& format) {
   std::string name(format.word());

@@ -17,7 +17,7 @@ class DeviceError : public core::Failure {
 
   explicit DeviceError(Kind kind);  // those that carry nothing: DeviceError(DeviceError::Kind::no_space)
   static DeviceError busy(std::string_view text);
-  static DeviceError io(std::string_view text);
+  static DeviceError io(std::string_view text, core::Cause cause = core::Cause::in_message);
   static DeviceError format_rejected(const model::BookFormat& format);
   static DeviceError file_too_large(std::uint64_t limit);
   static DeviceError no_such_storage(model::StorageId id);
@@ -31,7 +31,7 @@ class DeviceError : public core::Failure {
   Kind kind;
 
  private:
-  DeviceError(Kind kind, std::string text);
+  DeviceError(Kind kind, std::string text, core::Cause cause = core::Cause::in_message);
 };
 
 // For what follows once a book is placed or removed: nothing may report that as failed.

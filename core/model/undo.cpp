@@ -35,27 +35,25 @@ struct Wish {
   std::string operator()(const ShelfDeleted&) const { return "delete the shelf"; }
 };
 
-constexpr std::string_view offline = "You seem to be offline. It's back as it was.",
-                           our_fault = "Something went wrong on our side. It's back as it was.",
-                           full = "This computer's disk is full. It's back as it was.";
+constexpr const char *offline = "You seem to be offline. It's back as it was.",
+                     *our_fault = "Something went wrong on our side. It's back as it was.",
+                     *full = "This computer's disk is full. It's back as it was.";
 
-bool is_full(std::string_view error) { return error.contains("disk is full") || error.contains("No space left"); }
-
-std::string_view reason(const core::CoreError& error) {
-  if (error.is_cancelled) return offline;
-  if (error.is_profile_required) return error.message;
+std::string reason(const core::CoreError& error) {
+  if (error.is_cancelled()) return offline;
+  if (error.is_profile_required()) return readable(error);
   switch (error.category) {
     case core::ErrorCategory::unauthenticated: return "Sign in again to continue.";
     case core::ErrorCategory::forbidden: return "You can't do that here.";
     case core::ErrorCategory::not_found: return "It's no longer there.";
     case core::ErrorCategory::rate_limited: return "Too many changes at once. Try again in a moment.";
-    case core::ErrorCategory::internal: return is_full(error.message) ? full : our_fault;
+    case core::ErrorCategory::internal: return error.cause == core::Cause::disk_full ? full : our_fault;
     case core::ErrorCategory::unavailable: return offline;
     case core::ErrorCategory::invalid_input:
     case core::ErrorCategory::conflict:
     case core::ErrorCategory::quota_exceeded: break;
   }
-  return error.message.starts_with("unexpected HTTP ") ? our_fault : error.message;  // a bare number tells nothing
+  return error.cause == core::Cause::not_accepted ? our_fault : readable(error);
 }
 
 }  // namespace
@@ -65,9 +63,8 @@ std::string undo_message(const UndoAction& action) { return std::visit(Message()
 OptimisticFailure optimistic_failure(std::string_view wish, const core::CoreError& error) {
   using enum core::ErrorCategory;
   const bool may_pass = error.category == rate_limited || error.category == internal || error.category == unavailable;
-  std::string text = "Couldn't " + std::string(wish) + ". " + std::string(reason(error));
-  if (text.ends_with(": ")) text.replace(text.size() - 2, 2, ".");  // the service has sent no details
-  return {std::move(text), may_pass && !error.is_cancelled && !error.is_profile_required};
+  return {"Couldn't " + std::string(wish) + ". " + reason(error),
+          may_pass && !error.is_cancelled() && !error.is_profile_required()};
 }
 
 OptimisticFailure undo_failure(const UndoAction& action, const core::CoreError& error) {

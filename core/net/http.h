@@ -15,7 +15,8 @@ namespace net {
 
 // There is no answer, or it broke off: no connection, TLS, a time-out, a request that cannot be sent.
 struct Error : core::Failure {
-  explicit Error(std::string text) : Failure(core::ErrorCategory::unavailable, std::move(text)) {}
+  explicit Error(std::string text)
+      : Failure({core::ErrorCategory::unavailable, std::move(text), {}, core::Cause::unreachable}) {}
 };
 
 struct Header {

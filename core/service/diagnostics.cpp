@@ -42,7 +42,7 @@ int write_diagnostics(const fs::path& logs, const fs::path& archive, std::string
   core::write_file(archive, zip.finish());
   return count;
 } catch (const core::Failure& failure) {
-  throw core::Failure(core::ErrorCategory::internal, "diagnostics: " + failure.error().message);
+  throw core::Failure(core::ErrorCategory::internal, "diagnostics: " + readable(failure.error()));
 }
 
 }  // namespace service

@@ -194,8 +194,8 @@ TEST_F(Community, WhatBreaksARuleIsRefusedAndChangesNothing) {
   EXPECT_TRUE(failure(ann->editReview(review.id, 1, {.body = "Old"})).starts_with("This was changed somewhere else."));
   EXPECT_EQ(get(newcomer->review(review.id)).body, "Better");
   EXPECT_EQ(failure(bob->saveProfile({"ann", "Bob"})), "handle: That handle is taken.");
-  EXPECT_TRUE(loop.result(newcomer->rate(work("Emma"), 8, {})).error().is_profile_required);
-  EXPECT_TRUE(loop.result(newcomer->feed({})).error().is_profile_required);
+  EXPECT_TRUE(loop.result(newcomer->rate(work("Emma"), 8, {})).error().is_profile_required());
+  EXPECT_TRUE(loop.result(newcomer->feed({})).error().is_profile_required());
 }
 
 TEST_F(Community, ARepeatedKeyGetsTheFirstAnswer) {

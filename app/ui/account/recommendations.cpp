@@ -39,7 +39,7 @@ class RecommendationSettingsModel final : public AccountModel {
  private:
   using Answer = core::Result<model::RecommendationSettings>;
   void take(const Answer& now) {
-    if (!now && now.error().is_cancelled) return;
+    if (!now && now.error().is_cancelled()) return;
     if (!now) return errorMessage.set(readable(now.error()));
     personalized = now->personalized;
     loaded = true;

@@ -76,7 +76,7 @@ void AuthModel::run(core::Call<void> call, bool usesBrowser) {
       password = "";
       return signed_in_();
     }
-    if (done.error().is_cancelled) return;
+    if (done.error().is_cancelled()) return;
     refuse(done.error().issues, readable(done.error()));
   });
 }

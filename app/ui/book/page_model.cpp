@@ -72,7 +72,7 @@ void BookPageModel::link(core::Call<void> (BookPageClient::*change)(core::Id)) {
   job_.run((library.clients.book_page->*change)(bookID), [this](const core::Result<void>& done) {
     if (!done) {
       isLinking = false;
-      if (done.error().is_cancelled) return;
+      if (done.error().is_cancelled()) return;
       linkError = done.error();  // stands among the details, far from most buttons
       return library.toasts.failure(model::optimistic_failure("change the match", done.error()));
     }

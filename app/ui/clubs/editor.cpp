@@ -73,7 +73,7 @@ void ClubEditorModel::refused(const core::CoreError& error) {
   }
   isSaving = false;
   issues_ = error.issues;
-  if (error.is_profile_required || error.category == core::ErrorCategory::unauthenticated)
+  if (error.is_profile_required() || error.category == core::ErrorCategory::unauthenticated)
     clubs_.social.handle(error);
   else if (!issue("name") && !issue("emoji") && !issue("description") && !issue("member_cap"))
     problem = firstIssue(error), check();

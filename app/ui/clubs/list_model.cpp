@@ -56,7 +56,7 @@ bool ClubListModel::concerns(const model::ClubUpdated& update) const {
 void ClubListModel::ask(Job& job, const model::Cursor& cursor, Paged<Club>::Take take) {
   if (!cursor) pages_ = 0, asking_ = wishes_.now();
   job.run(clubs.client.myClubs(cursor), [this, take](core::Result<model::Page<Club>> page) {
-    if (!page && page.error().is_profile_required) page = model::Page<Club>();  // without a profile one is in none
+    if (!page && page.error().is_profile_required()) page = model::Page<Club>();  // without a profile one is in none
     if (page && ++pages_ >= mostPages) page->next_cursor.reset();
     if (page)
       for (const Club& club : page->items) clubs.names[club.id] = club.name;
@@ -243,7 +243,7 @@ void ClubSearch::search() {
 void ClubSearch::ask(const std::string& query) {
   job_.run(list.clubs.client.searchClubs(query, {}),
            [this, query, asked = list.clubs.library.wishes.now()](core::Result<Found> found) {
-             if (!found && found.error().is_cancelled) return;
+             if (!found && found.error().is_cancelled()) return;
              if (!found) error = found.error();
              results = FoundClubs{std::move(found).value_or(Found()), asked};
              resultsQuery = query;

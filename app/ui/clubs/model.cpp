@@ -63,7 +63,7 @@ void ClubsModel::lost(const core::Id& club, const core::CoreError& refusal, cons
 }
 
 void ClubsModel::failed(std::string_view what, const core::CoreError& error) {
-  if (error.is_cancelled || error.is_profile_required) return;
+  if (error.is_cancelled() || error.is_profile_required()) return;
   if (error.category == core::ErrorCategory::unauthenticated) return social.handle(error);
   library.toasts.failure({"Couldn't " + std::string(what) + ". " + readable(error)});
 }

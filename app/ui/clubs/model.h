@@ -50,7 +50,7 @@ class ClubsModel final : public AccountModel {
   void writeForm(core::Call<T> call, F end) {
     const std::weak_ptr<ClubSheet> from = sheet.peek();
     posts_.run(from, std::move(call), [this, from, end](ClubSheet*, const core::Result<T>& answer) {
-      if (!answer && !answer.error().is_cancelled) sheet.giveBack(from.lock());
+      if (!answer && !answer.error().is_cancelled()) sheet.giveBack(from.lock());
       end(answer);
     });
   }

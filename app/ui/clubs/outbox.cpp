@@ -95,7 +95,7 @@ void ClubComposerModel::post(const model::ClubPostInput& text, const model::Prof
                 sending = nullptr;
                 if (hasInput()) is_stored_ = false;  // the same words once more have gone with the draft
                 if (!answer) {
-                  if (!answer.error().is_cancelled) putBack(text);
+                  if (!answer.error().is_cancelled()) putBack(text);
                   clubs.social.handle(answer.error());
                 } else if (const ShownPost made{*answer, asked}; !made.pending()) {
                   outbox_.accepted(made);

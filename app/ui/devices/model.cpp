@@ -46,7 +46,7 @@ DevicesModel::DevicesModel(LibraryModel& library)
 void DevicesModel::watch() {
   changes_ = client_.onChange([this](interface::DevicesChanged) { refresh(); });
   control_.run(client_.start(), [this](const core::Result<void>& started) {
-    if (!started && !started.error().is_cancelled) unavailable = started.error().message;
+    if (!started && !started.error().is_cancelled()) unavailable = readable(started.error());
     refresh();
   });
 }
@@ -147,7 +147,7 @@ static void logShown(const core::CoreError& error) {
 }
 
 void DevicesModel::report(const core::CoreError& error) {
-  if (error.is_cancelled) return;
+  if (error.is_cancelled()) return;
   logShown(error);
   lastError = error;
 }
@@ -191,7 +191,7 @@ interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::opt
 
 // Said once: where its progress was shown, else in an alert.
 void DevicesModel::failed(const core::CoreError& error) {
-  if (error.is_cancelled || !working_) return report(error);
+  if (error.is_cancelled() || !working_) return report(error);
   logShown(error);
   say(readable(error), Toast::failure);
 }
@@ -248,8 +248,9 @@ void DevicesModel::confirmDelete(const Removal& confirmed) {
         for (const auto& [key, problem] : failures) {
           const auto title = removal.titles.find(key);
           const bool isBought = problem.kind == model::DeviceProblemKind::unsupported;  // from a Kobo's own store
-          lines.push_back((title == removal.titles.end() ? key : title->second) + ": " +
-                          (isBought ? "This book can only be removed on the reader itself." : problemText(problem)));
+          lines.push_back(
+              (title == removal.titles.end() ? key : title->second) + ": " +
+              (isBought ? "This book can only be removed on the reader itself." : model::problem_text(problem)));
         }
         const bool isInSight = library.navigation.selection->kind == devicesKind && selectedID == removal.deviceID;
         if (!lines.empty() && !isInSight) say(lines.front(), Toast::failure);

@@ -73,7 +73,7 @@ void DevicesModel::sendPlanned(const Device& device, const model::DeviceSendPlan
         auto failures = refused;
         std::size_t sent = 0, there = 0;
         for (const model::DeviceSendOutcome& outcome : outcomes)
-          outcome.problem ? void(failures.emplace_back(outcome.book_id, problemText(*outcome.problem)))
+          outcome.problem ? void(failures.emplace_back(outcome.book_id, model::problem_text(*outcome.problem)))
                           : void(++(outcome.already_present ? there : sent));
         std::map<std::string_view, std::size_t> reasons;
         std::vector<std::string>& lines = results(device.id).problems = {};

@@ -50,10 +50,6 @@ std::string statusText(const ConnectedDevice& device) {
   std::unreachable();
 }
 
-std::string problemText(const model::DeviceProblem& problem) {
-  return readable(core::CoreError{.message = model::problem_text(problem)});
-}
-
 std::string busyText(const ConnectedDevice& device) {
   return device.name + " is busy. Wait for the current operation to finish.";
 }

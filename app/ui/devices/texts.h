@@ -11,8 +11,7 @@ std::string kindName(model::DeviceKind);  // "Kindle (USB drive)"
 const char* symbolOf(const model::ConnectedDevice&);
 const char* symbolOf(model::DevicePresenceState);
 std::string statusText(const model::ConnectedDevice&);  // "Opening…"
-std::string problemText(const model::DeviceProblem&);
-std::string busyText(const model::ConnectedDevice&);  // why a second operation is refused
+std::string busyText(const model::ConnectedDevice&);    // why a second operation is refused
 std::optional<std::string> modeBanner(const model::ConnectedDevice&);
 std::optional<std::string> queueBanner(const model::ConnectedDevice&);
 

@@ -47,7 +47,7 @@ void HighlightFiles::offer(interface::HighlightExportFile file) {
                                              try {
                                                core::write_file(path, *bytes);
                                              } catch (const core::Failure& failure) {
-                                               throw fileFailure(path, "saved", failure.error().message);
+                                               throw fileFailure(path, "saved", readable(failure.error()));
                                              }
                                            };
                                            export_.run(core::Call<void>(files_, write),
@@ -67,7 +67,7 @@ static std::string readImport(const std::filesystem::path& file) {
     throw core::Failure(core::ErrorCategory::invalid_input, *issue);
   try {
     return core::read_file(file, model::largest_highlight_file);
-  } catch (const core::Failure& failure) { throw fileFailure(file, "read", failure.error().message); }
+  } catch (const core::Failure& failure) { throw fileFailure(file, "read", readable(failure.error())); }
 }
 
 void HighlightFiles::chooseImport() {
@@ -82,7 +82,7 @@ void HighlightFiles::chooseImport() {
 template <class T, class F>
 void HighlightFiles::importStep(core::Call<T> call, F next) {
   import_.run(std::move(call), [this, next](Result<T> answer) {
-    if (!answer && answer.error().is_cancelled) return;
+    if (!answer && answer.error().is_cancelled()) return;
     if (answer && library_.account.isReady()) return next(std::move(*answer));
     isImporting = false;
     if (!answer) highlights_.failed(answer.error());

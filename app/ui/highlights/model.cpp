@@ -204,7 +204,7 @@ void HighlightsModel::changed() {
 
 void HighlightsModel::failed(const core::CoreError& error) {
   if (error.category == core::ErrorCategory::unauthenticated) return library.account.presentError(error);
-  if (!error.is_cancelled) lastError = error;
+  if (!error.is_cancelled()) lastError = error;
 }
 
 // --- What a highlight is of

@@ -20,7 +20,7 @@ struct LinkCandidates {
     job.cancel();
     job.run(words.empty() ? core.listBooks({model::SortKey::title, true}) : core.search(words),
             [this](core::Result<Browse::Books> found) {
-              if (!found && found.error().is_cancelled) return;
+              if (!found && found.error().is_cancelled()) return;
               books.edit([&](Browse::Books& all) { all = std::move(found).value_or(Browse::Books()); });
               isListed = true;
             });

@@ -140,7 +140,7 @@ void Browse::listBooks() {
   if (!scope) return show({}, {});
   interface::CoreClient& core = *library_.clients.core;
   const auto failed = [this](const core::CoreError& error) {
-    if (error.is_cancelled) return;
+    if (error.is_cancelled()) return;
     isLoading = false;
     asked_.reset();
     library_.account.presentError(error);

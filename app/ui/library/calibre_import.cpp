@@ -32,14 +32,6 @@ static std::string progressLine(const CalibreProgress& progress) {
   return "Finishing…";
 }
 
-static std::string readable(const std::string& error) { return readable(core::CoreError{.message = error}); }
-
-// It may end with an error behind a colon.
-static std::string readableNote(const std::string& note) {
-  const std::size_t colon = note.find(": ");
-  return colon == note.npos ? note : note.substr(0, colon + 2) + readable(note.substr(colon + 2));
-}
-
 static std::string reportLine(const CalibreImportReport& report) {
   const std::uint64_t added = std::uint64_t(report.added) + report.matched;
   std::string line = added == 0 && report.skipped > 0 ? "Everything was already here."
@@ -48,7 +40,7 @@ static std::string reportLine(const CalibreImportReport& report) {
   if (report.ratings_added > 0) line += ' ' + counted(report.ratings_added, "rating") + ", private.";
   if (report.ratings_waiting > 0)
     line += ' ' + counted(report.ratings_waiting, "more rating") + " will fit within the hour: import again then.";
-  if (report.ratings_note) line += ' ' + readableNote(*report.ratings_note);
+  if (report.ratings_note) line += ' ' + *report.ratings_note;
   if (!report.failed.empty()) line += ' ' + counted(report.failed.size(), "book") + " couldn’t be added.";
   return line;
 }
@@ -99,7 +91,7 @@ void CalibreImportModel::read(const std::string& path) {
   begin(path);  // on a slow disk it takes a while
   job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
     if (!info) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
-    if (!info && info.error().is_cancelled) return state.set(Stopped{});
+    if (!info && info.error().is_cancelled()) return state.set(Stopped{});
     state = std::nullopt;
     if (!info) return library_.account.presentError(info.error());
     // Ratings need a reader profile. Without one the report says so.
@@ -118,7 +110,7 @@ void CalibreImportModel::start(const std::string& path, const model::CalibreRead
   });
   job_.run(client_.importCalibreLibrary(path, columns, ratings, report), [this](core::Result<CalibreImportReport> end) {
     refresh_.cancel();
-    state = end ? Outcome(*std::move(end)) : end.error().is_cancelled ? Outcome(Stopped{}) : Outcome(end.error());
+    state = end ? Outcome(*std::move(end)) : end.error().is_cancelled() ? Outcome(Stopped{}) : Outcome(end.error());
     if (library_.account.isReady()) library_.sync.settleInBackground();
   });
 }
@@ -138,12 +130,11 @@ void CalibreImportModel::save(const std::function<void(bool)>& then) {
 static View Failures(const std::vector<interface::CalibreFailure>& failed) {
   constexpr std::size_t most = 50;
   const View rows = ForEach(failed | std::views::take(most), [](const interface::CalibreFailure& book) {
-    const std::string why = readable(book.message);
     // Isolated, or a title that runs from right to left would turn the message round.
-    return Text("\u2068" + book.title + "\u2069: " + why)
+    return Text("\u2068" + book.title + "\u2069: " + book.message)
         .font(Caption2)
         .fixed(false, true)
-        .label(book.title + ": " + why);
+        .label(book.title + ": " + book.message);
   });
   const View list = VStack({.gap = 4, .align = Leading}, {rows}).fillWidth(Leading);
   return Scroll(list).limit({.max_h = 140}).fixed(false, true);  // so that the sidebar keeps its room

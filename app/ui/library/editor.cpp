@@ -78,7 +78,7 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
 
   const auto failed = [this, ended](const core::CoreError& why) {
     isSaving = false;
-    if (!why.is_cancelled) {
+    if (!why.is_cancelled()) {
       issues = why.issues;
       error = why.issues.empty() ? std::optional(why) : std::nullopt;
     }

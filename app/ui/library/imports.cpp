@@ -10,11 +10,11 @@ namespace app {
 
 const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3", "azw"};
 
-// Of the service or the way to it, not of the file. A gateway says the last two while the service starts.
+// Of the service or the way to it, not of the file.
 static bool isPassing(const core::CoreError& error) {
   using enum core::ErrorCategory;
   return error.category == unavailable || error.category == rate_limited || error.category == unauthenticated ||
-         error.message == "unexpected HTTP 502" || error.message == "unexpected HTTP 504";
+         error.cause == core::Cause::service_away;
 }
 
 // Nothing new appears for it, and who opens a book from its folder wants to read it.
@@ -86,7 +86,7 @@ void Imports::next() {
            [this, file, batch = batch_](const core::Result<interface::ImportResult>& done) {
              if (batch != batch_) return;
              waiting_.pop_front();
-             if (!done && done.error().is_cancelled) return cancel();
+             if (!done && done.error().is_cancelled()) return cancel();
              if (!done && isPassing(done.error()) && file.tries < mostTries) {
                const bool isLimit = done.error().category == core::ErrorCategory::rate_limited;
                waiting_.push_back({file.path, file.tries + !isLimit});  // the others need not wait for it

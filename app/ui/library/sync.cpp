@@ -80,7 +80,7 @@ void SyncRuns::next() {
   isSyncing = true;
   const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
   run_.run(library_.clients.core->sync(report), [this, why = std::exchange(reasons_, {})](const auto& done) {
-    if (done || !done.error().is_cancelled) take(why, done);  // else `cancel` has set everything back
+    if (done || !done.error().is_cancelled()) take(why, done);  // else `cancel` has set everything back
   });
 }
 

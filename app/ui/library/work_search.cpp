@@ -29,7 +29,7 @@ void WorkSearch::ask(core::Call<model::CatalogSearchOutcome> call) {
   if (hits.peek().empty()) phase = Phase::searching;
   job_.run(std::move(call), [this](core::Result<model::CatalogSearchOutcome> outcome) {
     if (outcome) return take(std::move(*outcome));
-    if (outcome.error().is_cancelled) return;
+    if (outcome.error().is_cancelled()) return;
     moreComing = false;
     notice = std::nullopt;
     failure = readable(outcome.error());

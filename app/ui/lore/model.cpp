@@ -82,7 +82,7 @@ void LorePageModel::queryChanged() {
   typing_.start(typingPause, [this, text] {
     searching_.run(library.clients.lore->loreSearch(scope, text, position()),
                    [this, text](core::Result<model::LoreSearchView> found) {
-                     if (!found && found.error().is_cancelled) return;
+                     if (!found && found.error().is_cancelled()) return;
                      search = std::make_shared<const model::LoreSearchView>(
                          found ? *std::move(found) : model::LoreSearchView{text, {}, readable(found.error())});
                      isSearching = false;

@@ -160,7 +160,7 @@ void OnboardingModel::primary() {
 // --- Failures
 
 void OnboardingModel::fail(const core::CoreError& error) {
-  if (error.is_cancelled) return;
+  if (error.is_cancelled()) return;
   std::map<std::string, std::string> atFields;
   if (step() == Step::profile) {
     for (const auto& [field, message] : error.issues)
@@ -218,7 +218,7 @@ void OnboardingModel::readCalibre(Action then) {
   if (!calibreLoading) return;
   reading_.run(clients_.calibre->calibreLibraryInfo(*calibrePath),
                [this, then](core::Result<interface::CalibreLibraryInfo> info) {
-                 if (!info && info.error().is_cancelled) return;  // a newer one runs
+                 if (!info && info.error().is_cancelled()) return;  // a newer one runs
                  calibreLoading = false;
                  if (info) {
                    calibreReadColumns = info->read_columns;

@@ -3,7 +3,6 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/program/subjects.h"
 #include "core/base/log.h"
-#include "core/model/account/session.h"
 #include "core/model/problem.h"
 
 namespace app {
@@ -148,16 +147,15 @@ void AppModel::quit(std::function<void(bool)> then) {
 }
 
 void AppModel::presentError(const core::CoreError& error, bool quiet) {
-  if (error.is_cancelled) return;
+  if (error.is_cancelled()) return;
   core::log(core::Level::warn, "app",
             (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message,
             {{"category", "library"}});
   if (error.category == core::ErrorCategory::unauthenticated && !clients.core->isSignedIn()) return endSignIn();
   // Until that is set right nothing arrives, so it is told once though nobody has asked.
-  const bool isNews = error.message == model::wrong_clock && !std::exchange(knows_clock_, true);
+  const bool isNews = error.cause == core::Cause::wrong_clock && !std::exchange(knows_clock_, true);
   if (quiet && !isNews) return;
-  core::CoreError shown = error;
-  shown.message = readable(error);
+  core::CoreError shown{error.category, readable(error)};
   if (const auto& unread = lastError.peek()) {
     if (unread->message.contains(shown.message)) return;
     shown.message = unread->message + "\n\n" + shown.message;

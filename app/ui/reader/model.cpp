@@ -62,7 +62,7 @@ void ReaderModel::open() {
                [this](core::Result<std::shared_ptr<interface::ReaderBook>> opened) {
                  is_opening_ = false;
                  if (opened) return this->opened(std::move(*opened));
-                 if (!opened.error().is_cancelled) fail(readable(opened.error()));
+                 if (!opened.error().is_cancelled()) fail(readable(opened.error()));
                });
 }
 
@@ -343,7 +343,7 @@ void ReaderModel::save(bool force, Action then) {
 }
 
 void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
-  if (!book.peek() || (!outcome && outcome.error().is_cancelled)) return;
+  if (!book.peek() || (!outcome && outcome.error().is_cancelled())) return;
   if (!outcome && isClosed.peek()) {
     if (!is_unsaved_ && hooks_.placeLost) hooks_.placeLost(readable(outcome.error()));
     return;
@@ -413,7 +413,7 @@ void ReaderModel::undoJump() {
 void ReaderModel::acted(const core::Result<void>& done) {
   if (done)
     endNotice();
-  else if (!done.error().is_cancelled)
+  else if (!done.error().is_cancelled())
     notice.edit([&](std::optional<ReaderNotice>& now) { now->problem = readable(done.error()); });
 }
 
@@ -449,7 +449,7 @@ void ReaderModel::dismissNotice() {
 
 // Or could not be changed: then the page shows again what is stored.
 void ReaderModel::highlightsChanged(const core::Result<void>& done) {
-  if (!done && !done.error().is_cancelled) highlightError = readable(done.error());
+  if (!done && !done.error().is_cancelled()) highlightError = readable(done.error());
   marksVersion = marksVersion.peek() + 1;
   if (hooks_.highlightsChanged) hooks_.highlightsChanged();
 }

@@ -173,7 +173,7 @@ void CommentsModel::failed(Own own, const core::CoreError& error) {
   else
     own_.edit([&](std::vector<Own>& all) { all.push_back(own); });
 
-  if (error.is_cancelled || error.is_profile_required) return social.handle(error);
+  if (error.is_cancelled() || error.is_profile_required()) return social.handle(error);
   model::OptimisticFailure failure = model::optimistic_failure(OptimisticAction::post_comment, error);
   if (error.category == core::ErrorCategory::forbidden) {
     failure.message = "Couldn't post your comment. " + readable(error);

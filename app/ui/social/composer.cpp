@@ -83,9 +83,9 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   if (!saved) {
     using enum core::ErrorCategory;
     const core::CoreError& why = saved.error();
-    if (why.is_cancelled) return;
+    if (why.is_cancelled()) return;
     library.get<Reviews>().composer.giveBack(shared_from_this());
-    if (why.is_profile_required) return;
+    if (why.is_profile_required()) return;
     core::CoreError told = why;
     if (why.category == conflict)
       told.message = opened_ ? "Your review was changed somewhere else. Check it, then save it again."

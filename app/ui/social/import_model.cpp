@@ -69,7 +69,7 @@ void ImportModel::readFile() {
   reading_.run(client_.previewImport(path.peek(), format.peek()), [this](Result<model::ImportFile> read) {
     if (read)
       file = std::move(*read);
-    else if (!read.error().is_cancelled)
+    else if (!read.error().is_cancelled())
       fileIssue = firstIssue(read.error());
   });
 }
@@ -215,9 +215,9 @@ void ImportModel::followOnce(int round) {
 }
 
 void ImportModel::followFailed(const core::CoreError& error) {
-  if (error.is_cancelled) return;
+  if (error.is_cancelled()) return;
   watching_.run(client_.importStatus(summary->id), [this, error](Result<ImportSummary> status) {
-    if (!status && status.error().is_cancelled) return;
+    if (!status && status.error().is_cancelled()) return;
     is_following_ = false;
     if (status) summary = *status;
     if (!model::is_active(**summary)) {

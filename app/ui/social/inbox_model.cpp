@@ -45,7 +45,8 @@ void NotificationsModel::setUnread(std::uint64_t count) {
 
 void NotificationsModel::ask(Job& job, const model::Cursor& cursor, Paged<Notification>::Take take) {
   job.run(client_.notifications(cursor), [this, take, counts = counts_](core::Result<model::NotificationPage> page) {
-    if (!page && page.error().is_profile_required) page = model::NotificationPage();  // nobody can reach such a reader
+    if (!page && page.error().is_profile_required())
+      page = model::NotificationPage();  // nobody can reach such a reader
     if (!page) return take(std::unexpected(page.error()));
     if (counts == counts_) unread = page->unread_count;
     take(model::Page<Notification>{std::move(page->items), page->next_cursor});

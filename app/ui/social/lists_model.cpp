@@ -201,7 +201,8 @@ void ListDetailModel::moved(const core::Result<std::vector<ListItem>>& order) {
 
 void ListDetailModel::dropMoves(const core::CoreError& error) {
   moves_.edit([](std::deque<Move>& moves) { moves.clear(); });
-  if (!error.is_cancelled) all.social.library.toasts.failure(optimistic_failure(OptimisticAction::reorder_list, error));
+  if (!error.is_cancelled())
+    all.social.library.toasts.failure(optimistic_failure(OptimisticAction::reorder_list, error));
 }
 
 // --- The forms
@@ -255,7 +256,7 @@ void ListEditorModel::send() {
 void ListEditorModel::sent(const core::Result<BookList>& list) {
   isSaving = false;
   if (!list) {
-    if (list.error().is_cancelled) return;
+    if (list.error().is_cancelled()) return;
     may_be_there_ = !editing;
     all_.editor.giveBack(shared_from_this());
     return list.error().issues.empty() ? all_.social.handle(list.error()) : issues_.set(list.error().issues);
@@ -281,7 +282,7 @@ void ListNoteModel::save() {
       form->isSaving = false;
       if (stored)
         all.note.close(form.get());
-      else if (!stored.error().is_cancelled)
+      else if (!stored.error().is_cancelled())
         form->error = stored.error(), all.note.giveBack(form);
     }
     posts.drop(held);

@@ -59,7 +59,7 @@ void SocialModel::save(const std::function<void(bool)>& then) {
 
 void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
   const bool opensForm = std::exchange(opens_form_, false);
-  if (!mine && !mine.error().is_profile_required) {
+  if (!mine && !mine.error().is_profile_required()) {
     const core::CoreError& error = mine.error();
     const bool passes =
         error.category == core::ErrorCategory::unavailable || error.category == core::ErrorCategory::rate_limited;
@@ -106,7 +106,7 @@ void SocialModel::saveProfile(const std::shared_ptr<ProfileFormModel>& form) {
     changed();
     form->isSaving = is_saving_ = false;
     if (!saved) {
-      if (saved.error().is_cancelled) return;
+      if (saved.error().is_cancelled()) return;
       profileForm.giveBack(form->shared_from_this());
       return saved.error().issues.empty() ? handle(saved.error()) : form->issues.set(saved.error().issues);
     }
@@ -132,8 +132,8 @@ void SocialModel::afterProfile(Action wish) {
 // --- Telling the reader
 
 void SocialModel::handle(const core::CoreError& error) {
-  if (error.is_cancelled) return;
-  if (error.is_profile_required) {
+  if (error.is_cancelled()) return;
+  if (error.is_profile_required()) {
     setMe(std::nullopt);
     openProfileForm();
   } else if (error.category == core::ErrorCategory::unauthenticated) {

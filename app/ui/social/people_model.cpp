@@ -52,7 +52,7 @@ void PeopleModel::search() {
   searching_.run(social.client.searchPeople(text.peek()),
                  [this, rest, asked = social.library.wishes.now()](core::Result<model::PeopleSearchOutcome> found) {
                    if (!found) {
-                     if (!found.error().is_cancelled) failure = readable(found.error()), phase_ = SearchPhase::failed;
+                     if (!found.error().is_cancelled()) failure = readable(found.error()), phase_ = SearchPhase::failed;
                      return;
                    }
                    if (found->kind == model::PeopleSearchOutcome::superseded) return;
@@ -117,7 +117,7 @@ void PeopleModel::loadSuggestions(std::uint32_t limit) {
   suggesting_.cancel();
   suggesting_.run(social.client.suggestedPeople(limit),
                   [this, asked = social.library.wishes.now()](core::Result<std::vector<model::SuggestedPerson>> all) {
-                    if (!all && all.error().is_cancelled) return;
+                    if (!all && all.error().is_cancelled()) return;
                     suggestions_.set({std::move(all).value_or(std::vector<model::SuggestedPerson>()), asked});
                     suggestionsLoaded = true;
                   });

@@ -81,7 +81,7 @@ void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
     return;
   }
   const core::CoreError& error = answer.error();
-  if (error.is_profile_required) social.handle(error);
+  if (error.is_profile_required()) social.handle(error);
   if (error.is_refusal() && isBlocked()) return;  // the page stays, for its "Unblock"
   const bool isRenamed = error.category == core::ErrorCategory::not_found && social.isMe(handle);  // or was deleted
   if (isRenamed) social.loadMe();
@@ -186,7 +186,7 @@ void PublicShelfModel::ask(model::Cursor cursor) {
   isLoading = true;
   job_.run(social.library.clients.public_shelves->customShelfPage(handle, shelf.peek().id, cursor),
            [this, isFirst = !cursor](core::Result<model::PublicShelfPage> page) {
-             if (!page && page.error().is_cancelled) return;  // for a newer one
+             if (!page && page.error().is_cancelled()) return;  // for a newer one
              isLoading = false;
              if (!page && !isFirst) return social.handle(page.error());
              if (!page) {

@@ -110,7 +110,7 @@ void RateReadModel::take(const core::Result<std::optional<model::WorkShelf>>& an
 }
 
 void RateReadModel::fail(OptimisticAction action, const core::CoreError& error, Action again) {
-  if (error.is_profile_required) return library.wishes.profileRequired(std::move(again));
+  if (error.is_profile_required()) return library.wishes.profileRequired(std::move(again));
   library.toasts.failure(optimistic_failure(action, error));
 }
 

@@ -14,7 +14,7 @@ void ReportModel::send() {
   social_.library.get<Posts>().run(weak_from_this(), social_.client.report(target, id, **reason, note),
                                    [&social = social_](ReportModel* form, const core::Result<void>& done) {
                                      form->sent = bool(done), form->isSending = false;
-                                     if (done || done.error().is_cancelled) return;
+                                     if (done || done.error().is_cancelled()) return;
                                      social.reportForm.giveBack(form->shared_from_this());
                                      social.handle(done.error());
                                    });

@@ -33,7 +33,7 @@ void ShareQuoteModel::share() {
                                              spoiler, attempt_),
       [&social = social_](ShareQuoteModel* form, const core::Result<model::Quote>& shared) {
         form->isShared = bool(shared), form->isPosting = false;
-        if (shared || shared.error().is_cancelled) return;
+        if (shared || shared.error().is_cancelled()) return;
         social.library.get<Reviews>().quote.giveBack(form->shared_from_this());
         social.handle(shared.error());
       });
@@ -67,7 +67,7 @@ View ShareQuoteSheet::body() const {
   const core::Result<model::QuotePreview>& preview = quote->preview;
   const Action close = dismiss;
   return FormSheet("Share Quote",
-                   {Group(preview ? sections(*quote, *preview) : Views{IssueLabel(preview.error().message)})
+                   {Group(preview ? sections(*quote, *preview) : Views{IssueLabel(readable(preview.error()))})
                         .disabled(quote->isPosting)},
                    {Button("Cancel", close, ButtonRole::cancel),
                     Button(

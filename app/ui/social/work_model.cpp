@@ -56,7 +56,7 @@ void WorkPageModel::ask(Job& job, const model::Cursor& cursor, Paged<Review>::Ta
               reviews_.rows.set({});
               reviews_.hasMore = false;
             }
-            if (!summary.peek() && !page.error().is_cancelled) failed = page.error();
+            if (!summary.peek() && !page.error().is_cancelled()) failed = page.error();
             take(std::unexpected(page.error()));
           });
 }

@@ -18,7 +18,7 @@ DiscoverModel::DiscoverModel(LibraryModel& library)
           },
           [this](core::Result<model::Discover> page) {
             if (page) asked = asking_, sections.edit([&](auto& all) { all = std::move(page->sections); });
-            if (page || !page.error().is_profile_required) loaded_ = true;
+            if (page || !page.error().is_profile_required()) loaded_ = true;
           }),
       profile_([this] { return social.client.profile(social.myHandle().value_or("")); },
                [this](const core::Result<model::Profile>& mine) {

@@ -154,7 +154,7 @@ void TimelineModel::takeFirst(model::TimelinePage page) {
 
 void TimelineModel::failFirst(const core::CoreError& error) {
   merge_failed_ = true;
-  if (error.is_profile_required) {
+  if (error.is_profile_required()) {
     phase_ = Phase::needsProfile;
     refreshFailed = std::nullopt;
     if (profile_ == SocialModel::ProfileState::present) social.loadMe();

@@ -26,7 +26,7 @@ void Palette::search() {
   isSearching = !words.empty();
   if (words.empty()) return books.set({});
   job_.run(library_.clients.core->search(words, mostBooks), [this](core::Result<Browse::Books> found) {
-    if (!found && found.error().is_cancelled) return;
+    if (!found && found.error().is_cancelled()) return;
     isSearching = false;
     books = found ? std::move(*found) : Browse::Books();
     if (const auto number = std::exchange(opens_, {})) openBook(*number);

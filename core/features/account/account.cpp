@@ -34,9 +34,6 @@ using service::SignIn;
 
 constexpr const char* accepted_terms = "2026-11-22";  // the version that the sign-up form links to
 
-Failure offline() {
-  return {ErrorCategory::unavailable, "Can't reach Quarrendel. Check your connection and try again."};
-}
 void check(std::vector<core::FieldIssue> issues) {
   if (!issues.empty()) throw Failure(CoreError::invalid(std::move(issues)));
 }
@@ -45,7 +42,6 @@ void check(std::vector<core::FieldIssue> issues) {
 Failure sign_in_error(const auth::AuthError& error) {
   using Kind = auth::AuthError::Kind;
   switch (error.kind) {
-    case Kind::unreachable: return offline();
     case Kind::wrong_credentials:
       return invalid("password",
                      "That email and password don't match. After several tries, sign-in pauses for a few minutes.");
@@ -57,6 +53,7 @@ Failure sign_in_error(const auth::AuthError& error) {
       core::log(core::Level::error, "qvl_core", "password sign-in is not enabled at the IdP",
                 {{"detail", error.detail}});
       return {ErrorCategory::unavailable, "In-app sign-in isn't available on this server yet. Try again later."};
+    case Kind::unreachable:
     case Kind::invalid_response:
     case Kind::denied:
     case Kind::state_mismatch:
@@ -78,8 +75,7 @@ Failure sign_up_error(const api_client::ApiError& error) {
   }
   if (error.error().category == ErrorCategory::rate_limited)
     return {ErrorCategory::rate_limited, "Too many new accounts from this network. Try again in a little while."};
-  if (error.error().category != ErrorCategory::unavailable) return error;
-  if (!error.status) return offline();
+  if (error.error().category != ErrorCategory::unavailable || !error.status) return error;
   return {ErrorCategory::unavailable, "Quarrendel can't create accounts right now. Try again in a little while."};
 }
 
@@ -122,7 +118,7 @@ class Account final : public interface::AccountClient {
  private:
   void sign_in(const std::string& email, const std::string& password, const Stop& stop) {
     check(model::validate_sign_in(email, password));
-    const auto identity = this->identity(stop);
+    const auto identity = session_.identity(stop);
     const auto signer = new_signer();
     model::TokenSet tokens;
     try {
@@ -145,10 +141,7 @@ class Account final : public interface::AccountClient {
                     .value;
     } catch (const api_client::ApiError& error) {
       const Failure refusal = sign_up_error(error);
-      const bool is_known = std::ranges::any_of(refusal.error().issues, [](const core::FieldIssue& issue) {
-        return issue.field == "email" && issue.message.contains("already");
-      });
-      if (!is_known) throw refusal;
+      if (!error.is_problem("email-taken")) throw refusal;
       // Perhaps it is the reader's own: an earlier answer may have been lost on its way.
       try {
         return sign_in(wish.email, wish.password, stop);
@@ -160,7 +153,7 @@ class Account final : public interface::AccountClient {
   // Without a provider: on the page where a passkey can be used.
   void sign_in_there(std::optional<SocialProvider> provider, WebAuthenticator& browser, const Stop& stop) {
     if (!provider) last_provider_.lock()->reset();
-    const auto identity = this->identity(stop);
+    const auto identity = session_.identity(stop);
     *last_provider_.lock() = provider;
     visit(*identity, hint(provider), browser, SignIn::anybody, stop);
   }
@@ -174,7 +167,7 @@ class Account final : public interface::AccountClient {
         wish.emplace_back("login_hint", *me.email);
     } catch (const Failure&) {}  // then the reader types it
     std::ranges::copy(hint(*last_provider_.lock()), std::back_inserter(wish));
-    visit(*identity(stop), wish, browser, who, stop);
+    visit(*session_.identity(stop), wish, browser, who, stop);
   }
 
   void visit(const auth::OidcClient& identity, const auth::Parameters& wish, WebAuthenticator& browser, SignIn who,
@@ -206,14 +199,6 @@ class Account final : public interface::AccountClient {
            });
   }
 
-  std::shared_ptr<const auth::OidcClient> identity(const Stop& stop) {
-    try {
-      return session_.identity(stop);
-    } catch (const Failure& failure) {
-      if (failure.error().category != ErrorCategory::unavailable) throw;
-      throw offline();
-    }
-  }
   std::shared_ptr<auth::Dpop> new_signer() const {
     return std::make_shared<auth::Dpop>(auth::DpopKey::generate(), core_.clock);
   }

@@ -58,7 +58,7 @@ auto saying(ErrorCategory kind, const char* words, const F& request) {
   try {
     return request();
   } catch (const core::Failure& failure) {
-    if (failure.error().category != kind || failure.error().is_profile_required) throw;
+    if (failure.error().category != kind || failure.error().is_profile_required()) throw;
     throw core::Failure(kind, words);
   }
 }
@@ -113,7 +113,9 @@ model::BuddyReadOutcome start_buddy_read(Service service, const Id& work, const 
     step = "@" + handle.substr(std::min(handle.find_first_not_of('@'), handle.size())) + " couldn’t be invited: ";
     invite(service, club, handle);
     return {club};
-  } catch (const core::Failure& failure) { return {club, "The club is set up, but " + step + failure.error().message}; }
+  } catch (const core::Failure& failure) {
+    return {club, "The club is set up, but " + step + readable(failure.error())};
+  }
 }
 
 model::ClubsDiscovery discovery(Service service) {

@@ -19,7 +19,7 @@ class Devices final : public interface::DeviceClient {
     try {
       return body();
     } catch (const devices::DeviceError& error) {
-      throw core::Failure(to_error(device_problem(error.kind, error.what())));
+      throw core::Failure(to_error(device_problem(error.kind, error.what(), error.error().cause)));
     }
   }
 

@@ -57,7 +57,9 @@ std::optional<model::DeviceBook> listed_book(OpenDevice& reader, const std::stri
   return found == books->end() ? std::nullopt : std::optional(*found);
 }
 
-devices::DeviceError not_listed() { return devices::DeviceError::io("not on the device any more; refresh the list"); }
+devices::DeviceError not_listed() {
+  return devices::DeviceError::io("not on the device any more; refresh the list", core::Cause::not_on_reader);
+}
 
 MatchedListing::MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account,
                                const core::Stop& stop, std::shared_ptr<const OpenDevice::Books> books)

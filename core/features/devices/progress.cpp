@@ -359,7 +359,7 @@ void take_in_first(DeviceService& service, DeviceJob& job, const std::shared_ptr
     throw core::Failure(failure.error().category,
                         "Nothing was changed on the reader, since what was read and marked there couldn't be saved in "
                         "your library first: " +
-                            failure.error().message);
+                            readable(failure.error()));
   }
 }
 

@@ -266,7 +266,7 @@ class Pull {
       service_.context.sync->pass([](model::Progress) {}, stop_);
       return true;
     } catch (const core::Failure& failure) {
-      if (failure.error().is_cancelled) throw;
+      if (failure.error().is_cancelled()) throw;
       end_for(failure.error());
       return false;
     }
@@ -304,7 +304,7 @@ class Pull {
     } catch (const DeviceError& error) {
       error.kind == DeviceError::Kind::disconnected ? recover(book) : give_up(book, error.error());
     } catch (const core::Failure& failure) {
-      if (failure.error().is_cancelled) throw;
+      if (failure.error().is_cancelled()) throw;
       if (failure.error().category == ErrorCategory::invalid_input) note_refusal(book);
       if (!hits_every_book(failure)) return give_up(book, failure.error());
       const bool is_limit = failure.error().category == ErrorCategory::rate_limited;
@@ -327,7 +327,7 @@ class Pull {
         service_.context.sync->pass([](model::Progress) {}, stop_);
         return true;
       } catch (const core::Failure& failure) {
-        if (failure.error().is_cancelled) throw;
+        if (failure.error().is_cancelled()) throw;
         if (!is_away(failure)) return true;  // the book's next try tells what it is
       }
     }
@@ -336,7 +336,7 @@ class Pull {
 
   void end_for(const core::CoreError& error) {
     result_.end = End::stopped;
-    result_.stop_reason = error.message;
+    result_.stop_reason = readable(error);
     if (error.category == ErrorCategory::unavailable)
       result_.stop_reason = std::string("Quarrendel's service can't be reached. ") +
                             (with_all_ ? "Try again when it is back" : "It goes on when the service is back");
@@ -346,7 +346,7 @@ class Pull {
     // Without the message, which may hold the file's name.
     core::log(core::Level::warn, devices_log, "device book not added to the library",
               {{"device", reader_->usb.key}, {"size", book.size}, {"category", json::encode(error.category)}});
-    fail(book, error.message);
+    fail(book, readable(error));
   }
 
   void fail(const DeviceBook& book, std::string message) {

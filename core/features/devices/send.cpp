@@ -37,7 +37,9 @@ std::string converted(const LibraryFile& file, const BookFormat& to, const Devic
   return bytes;
 } catch (const core::FileError& error) {
   throw DeviceError::io("the library file can't be read: " + error.error().message);
-} catch (const core::Failure& error) { throw DeviceError::io("conversion failed: " + std::string(error.what())); }
+} catch (const core::Failure& error) {
+  throw DeviceError::io("conversion failed: " + std::string(error.what()), core::Cause::conversion_failed);
+}
 
 std::unique_ptr<devices::BookSource> opened(const LibraryFile& file) try {
   return devices::file_source(file.path);
@@ -219,7 +221,7 @@ std::optional<model::DeviceProblem> problem_with(const DeviceJob& job, const Wor
     return {};
   } catch (const DeviceError& error) {
     if (error.kind == DeviceError::Kind::disconnected) throw;
-    return model::device_problem(error.kind, error.error().message);
+    return model::device_problem(error.kind, error.error().message, error.error().cause);
   } catch (const core::Failure& failure) { return model::library_problem(failure.error()); }
 }
 

@@ -26,7 +26,7 @@ CREATE TABLE IF NOT EXISTS device_book_meta (
 )";
 
 DeviceError store_error(const core::Failure& failure) {
-  return DeviceError::io("device state: " + failure.error().message);
+  return DeviceError::io("device state: " + failure.error().message, failure.error().cause);
 }
 
 void add_columns(core::Database& database) {

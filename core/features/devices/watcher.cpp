@@ -15,9 +15,10 @@ using core::Stop;
 constexpr usb::Timeout probe_limit = 2s;
 constexpr core::Clock::Time stall_patience = 1s;  // between the tries to tell a stalled reader of its card
 
+// Of what has just been caught.
 DeviceError as_device_error(const std::exception& failure) {
   const auto* error = dynamic_cast<const DeviceError*>(&failure);
-  return error ? *error : DeviceError::io(failure.what());
+  return error ? *error : DeviceError::io(failure.what(), core::to_error(std::current_exception()).cause);
 }
 
 }  // namespace
@@ -162,7 +163,7 @@ void DeviceService::Step::perform(Entry& entry, const action::RemoveStorage& car
 
 void DeviceService::Step::perform(Entry& entry, const action::Close& why) {
   close(entry);
-  entry.problem = model::device_problem(why.error.kind, why.error.what());
+  entry.problem = model::device_problem(why.error.kind, why.error.what(), why.error.error().cause);
 }
 
 void DeviceService::Step::perform(Entry& entry, const action::Notice& notice) { entry.notice = notice.message; }
@@ -203,8 +204,8 @@ void DeviceService::Step::open(Entry& entry, Open open) {
           if (const auto& error = finished.error) {
             const bool needs_rule =
                 entry.phase.kind == DevicePhase::opening_mtp && error->kind == DeviceError::Kind::access_denied;
-            entry.problem =
-                model::device_problem(error->kind, std::string(needs_rule ? model::denied_advice : error->what()));
+            entry.problem = model::device_problem(
+                error->kind, std::string(needs_rule ? model::denied_advice : error->what()), error->error().cause);
           } else {
             entry.reader = reader;
             entry.info = reader->info;

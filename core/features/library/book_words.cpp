@@ -65,7 +65,7 @@ bool may_be_from(service::Account& account, const core::Id& id, std::string_view
   }
   return read < least_text;
 } catch (const core::Failure& failure) {
-  if (failure.error().is_cancelled) throw;
+  if (failure.error().is_cancelled()) throw;
   return true;
 }
 

@@ -174,9 +174,9 @@ class Import {
           break;
         }
         if (why == ErrorCategory::invalid_input)
-          fail_file(book, failure.error().message);
+          fail_file(book, readable(failure.error()));
         else
-          fail(*book.from, failure.error().message);
+          fail(*book.from, readable(failure.error()));
       }
     }
     tell(CalibreStage::applying);
@@ -227,7 +227,7 @@ class Import {
   void apply(const Sent& book) {
     try {
       report_.marked_read += apply_calibre(account_, context_.clock, *book.from, book.book_id, columns_);
-    } catch (const Failure& failure) { return fail(*book.from, failure.error().message); }
+    } catch (const Failure& failure) { return fail(*book.from, readable(failure.error())); }
     ++(book.deduplicated ? report_.matched : report_.added);
     account_.cache->set_meta(book_key(key_, *book.from), book.book_id.text());
   }

@@ -6,10 +6,10 @@
 namespace features {
 
 static std::string note_of(const core::CoreError& error, bool has_begun) {
-  if (error.is_profile_required) return "Ratings need a reader profile. Create one, then import again to bring them.";
+  if (error.is_profile_required()) return "Ratings need a reader profile. Create one, then import again to bring them.";
   if (!has_begun && error.category == core::ErrorCategory::conflict)
     return "Another import is still running. Import again later to bring your ratings.";
-  return "Ratings weren't brought: " + error.message;
+  return "Ratings weren't brought: " + readable(error);
 }
 
 // While the service can't be asked, it goes on by itself.

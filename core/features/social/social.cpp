@@ -74,18 +74,10 @@ model::MyProfile save_profile(Service service, model::ProfileInput typed,
     typed = core::merged(*seen, std::move(typed), model::profile_input(*now), &Input::handle, &Input::display_name,
                          &Input::bio, &Input::account_visibility);
   const Input clean = valid(model::clean_profile(std::move(typed)));
-  try {
-    return stored_own_profile(*service.account).load([&] {
-      return service.ask(
-          api_client::save_profile({clean.handle, clean.display_name, clean.bio, clean.account_visibility,
-                                    clean.default_audience, clean.discoverable}));
-    });
-  } catch (const core::Failure& failure) {
-    const core::CoreError& error = failure.error();
-    if (error.category == core::ErrorCategory::conflict && error.message.contains("handle is taken"))
-      throw invalid("handle", "That handle is taken.");
-    throw;
-  }
+  return stored_own_profile(*service.account).load([&] {
+    return service.ask(api_client::save_profile({clean.handle, clean.display_name, clean.bio, clean.account_visibility,
+                                                 clean.default_audience, clean.discoverable}));
+  });
 }
 
 // Among many reviews the reader's own may stand pages below, where they would miss it and write another. Mostly the

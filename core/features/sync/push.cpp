@@ -77,13 +77,9 @@ enum class Refusal {
   of_all     // nothing about them
 };
 
-bool is_ahead(const ApiError& error) {
-  return error.is_problem("clock-skew") || std::string_view(error.what()).contains("ahead of the server clock");
-}
-
 Refusal classify(const ApiError& error) {
   if (error.retry_after) return Refusal::of_all;
-  if (is_ahead(error)) return Refusal::for_now;
+  if (error.error().cause == core::Cause::wrong_clock) return Refusal::for_now;
   if (error.status == 413) return Refusal::of_edits;
   // Without the service's own words, a page or a missing address is a proxy's, or that of a wrong server.
   if (!error.problem && (error.status == 404 || error.is_page)) return Refusal::of_all;
@@ -131,7 +127,7 @@ std::exception_ptr push(SyncPass& pass) {
       } catch (const ApiError& error) {
         if (error.is_client_error()) cache.next_push_generation();
         if (repoint(pass, part, error)) break;  // the queue has changed
-        if (is_ahead(error) && cache.restamp()) break;
+        if (error.error().cause == core::Cause::wrong_clock && cache.restamp()) break;
         const Refusal refusal = classify(error);
         if (refusal == Refusal::for_now) return std::current_exception();
         if (refusal == Refusal::of_all) throw;
@@ -141,7 +137,7 @@ std::exception_ptr push(SyncPass& pass) {
           parts.push_back(part.first(half));
           continue;
         }
-        cache.park(part[0].op_id, error.what());
+        cache.park(part[0].op_id, readable(error.error()));
         ++pass.result.parked;
         core::log(core::Level::warn, "qvl_core", "server rejected op; parked",
                   {{"op_id", part[0].op_id.text()}, {"error", error}});

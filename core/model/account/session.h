@@ -24,8 +24,4 @@ struct StoredSession {
 };
 JSON_DECLARE(StoredSession);
 
-// While it is so, nothing reaches the service.
-inline constexpr std::string_view wrong_clock =
-    "This computer's clock is wrong, so Quarrendel can't connect. Set the right time, then try again.";
-
 }  // namespace model

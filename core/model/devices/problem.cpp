@@ -7,7 +7,7 @@ namespace model {
 
 using core::ErrorCategory;
 
-DeviceProblem device_problem(DeviceProblemKind kind, std::string message) {
+DeviceProblem device_problem(DeviceProblemKind kind, std::string message, core::Cause cause) {
   constexpr std::string_view repetitions[] = {
       "device disconnected",
       "not enough free space",
@@ -18,17 +18,18 @@ DeviceProblem device_problem(DeviceProblemKind kind, std::string message) {
   if (std::ranges::count(repetitions, message)) message.clear();
   constexpr std::string_view busy = "device busy: ";  // the headline says so; what follows may be advice
   if (message.starts_with(busy)) message.erase(0, busy.size());
-  return {.kind = kind, .message = std::move(message), .retryable = is_retryable(kind)};
+  return {.kind = kind, .message = std::move(message), .retryable = is_retryable(kind), .cause = cause};
 }
 
 DeviceProblem library_problem(const core::CoreError& error) {
-  const ErrorCategory category = error.is_cancelled          ? ErrorCategory::unavailable
-                                 : error.is_profile_required ? ErrorCategory::conflict
-                                                             : error.category;
+  const ErrorCategory category = error.is_cancelled()          ? ErrorCategory::unavailable
+                                 : error.is_profile_required() ? ErrorCategory::conflict
+                                                               : error.category;
   return {.kind = DeviceProblemKind::book_unavailable,
           .message = error.message,
           .retryable = category == ErrorCategory::rate_limited || category == ErrorCategory::unavailable,
-          .library_category = category};
+          .library_category = category,
+          .cause = error.cause};
 }
 
 std::string_view headline(DeviceProblemKind kind) {
@@ -55,7 +56,8 @@ std::string_view headline(DeviceProblemKind kind) {
 }
 
 std::string problem_text(const DeviceProblem& problem) {
-  return std::string(headline(problem.kind)) + (problem.message.empty() ? "" : " ") + problem.message;
+  const std::string text = std::string(headline(problem.kind)) + (problem.message.empty() ? "" : " ") + problem.message;
+  return readable(core::CoreError{.message = text, .cause = problem.cause});
 }
 
 core::CoreError to_error(const DeviceProblem& problem) {

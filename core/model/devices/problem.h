@@ -14,13 +14,15 @@ struct DeviceProblem {
   std::string message;  // what the headline does not say; may be empty
   bool retryable = false;
   std::optional<core::ErrorCategory> library_category;  // of `book_unavailable`
+  core::Cause cause = core::Cause::in_message;
   bool operator==(const DeviceProblem&) const = default;
 };
-DeviceProblem device_problem(DeviceProblemKind kind, std::string message);  // of a devices::DeviceError
+// Of a devices::DeviceError.
+DeviceProblem device_problem(DeviceProblemKind kind, std::string message, core::Cause cause = core::Cause::in_message);
 DeviceProblem library_problem(const core::CoreError& error);
 
 std::string_view headline(DeviceProblemKind kind);       // "The device is full."
-std::string problem_text(const DeviceProblem& problem);  // headline and message
+std::string problem_text(const DeviceProblem& problem);  // headline and message, or the cause's words
 core::CoreError to_error(const DeviceProblem& problem);  // as a failed call of the client tells it
 
 // Messages for an MTP reader that cannot be claimed. The system does not say which program holds it.

@@ -41,7 +41,8 @@ TEST(Addresses, NoTextFromOutsideLeadsElsewhere) {
       segment(text);
       ADD_FAILURE() << text;
     } catch (const ApiError& error) {
-      EXPECT_EQ(error.error(), (core::CoreError{ErrorCategory::not_found, "unexpected HTTP 404"}));
+      EXPECT_EQ(error.error(),
+                (core::CoreError{ErrorCategory::not_found, "unexpected HTTP 404", {}, core::Cause::not_accepted}));
     }
   }
 }

@@ -113,16 +113,20 @@ TEST_F(Service, SaysWhyItRefuses) {
       api.send({.method = "POST", .address = "/" + std::to_string(status), .body = Body{"text/html", body}}, {}, {});
     });
   };
-  const std::pair<int, ErrorCategory> statuses[] = {
-      {400, ErrorCategory::invalid_input}, {401, ErrorCategory::unauthenticated}, {403, ErrorCategory::forbidden},
-      {404, ErrorCategory::not_found},     {409, ErrorCategory::conflict},        {412, ErrorCategory::conflict},
-      {422, ErrorCategory::invalid_input}, {428, ErrorCategory::conflict},        {429, ErrorCategory::rate_limited},
-      {302, ErrorCategory::unavailable},   {500, ErrorCategory::internal},        {503, ErrorCategory::unavailable},
+  using enum core::Cause;
+  const std::tuple<int, ErrorCategory, core::Cause> statuses[] = {
+      {400, ErrorCategory::invalid_input, not_accepted},     {401, ErrorCategory::unauthenticated, not_accepted},
+      {403, ErrorCategory::forbidden, not_accepted},         {404, ErrorCategory::not_found, not_accepted},
+      {409, ErrorCategory::conflict, not_accepted},          {412, ErrorCategory::conflict, not_accepted},
+      {422, ErrorCategory::invalid_input, not_accepted},     {428, ErrorCategory::conflict, not_accepted},
+      {429, ErrorCategory::rate_limited, too_many_requests}, {302, ErrorCategory::unavailable, unreadable_answer},
+      {500, ErrorCategory::internal, service_fault},         {502, ErrorCategory::internal, service_away},
+      {503, ErrorCategory::unavailable, service_away},
   };
-  for (auto [status, category] : statuses) {
+  for (auto [status, category, cause] : statuses) {
     // Without its category, a body is no problem that this program knows.
     const ApiError error = refusal(status, R"({"type": "t", "title": "x", "status": 400})");
-    EXPECT_EQ(error.error(), (core::CoreError{category, "unexpected HTTP " + std::to_string(status)}));
+    EXPECT_EQ(error.error(), (core::CoreError{category, "unexpected HTTP " + std::to_string(status), {}, cause}));
     EXPECT_EQ(error.retry_after, 7u);
     EXPECT_EQ(error.is_client_error(), status / 100 == 4);
     EXPECT_FALSE(error.is_problem("t"));
@@ -137,7 +141,14 @@ TEST_F(Service, SaysWhyItRefuses) {
   EXPECT_TRUE(error.is_problem("quota"));
   EXPECT_FALSE(error.is_problem("a/problems/quota"));
   EXPECT_FALSE(error.is_problem("quot"));
-  EXPECT_EQ(refusal(410, R"(["t", "Gone", 410, null, null, "not_found"])").error().message, "Gone: ");
+  const core::CoreError gone = refusal(410, R"(["t", "Gone", 410, null, null, "not_found"])").error();
+  EXPECT_EQ(gone.message, "Gone: ");
+  EXPECT_EQ(readable(gone), "Gone.");
+
+  const char* quoted =
+      R"({"type": "t", "title": "Refused", "status": 400, "detail": "“network: disk is full” is no title.",
+      "category": "invalid_input"})";
+  EXPECT_EQ(readable(refusal(400, quoted).error()), "Refused: “network: disk is full” is no title.");
 }
 
 TEST_F(Service, ThatIsBusyIsAskedOnceMore) {

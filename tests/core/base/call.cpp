@@ -95,7 +95,7 @@ TEST_F(Calls, ACallOfACancelledCallerNeverBegins) {
   caller->stop.request_stop();
   bool has_begun = false, is_answered = false;
   Call<void>(workers, [=, begun = &has_begun](const Stop&) { *begun = true; }).start(caller, [&](Result<void> answer) {
-    is_answered = !answer && answer.error().is_cancelled;
+    is_answered = !answer && answer.error().is_cancelled();
   });
   loop.run_steps();
   workers.finish();
@@ -121,7 +121,7 @@ TEST_F(Calls, ACancelledWriteKeepsItsGateThoughItsCallerIsAnsweredAtOnce) {
   model.job.cancel();
   loop.run_steps();
   ASSERT_EQ(model.answers.size(), 1u);
-  EXPECT_TRUE(model.answers[0].error().is_cancelled);
+  EXPECT_TRUE(model.answers[0].error().is_cancelled());
 
   model.run({workers, [device = &device](const Stop& stop) {
                const auto pass = device->gate.enter(stop);
@@ -167,7 +167,7 @@ TEST_F(Calls, ProgressComesInOrderBeforeTheEndAndNotAfterACancel) {
   workers.finish();
   loop.run_steps();
   EXPECT_EQ(seen.size(), 3u);
-  EXPECT_TRUE(model.answers.at(1).error().is_cancelled);
+  EXPECT_TRUE(model.answers.at(1).error().is_cancelled());
 }
 
 // Calls of all kinds, cancelled at any moment, by models that go at any moment or in their own answer, until the
@@ -231,7 +231,7 @@ TEST_F(Calls, EveryCallIsAnsweredOnceWhateverHappensAround) {
     ++page->running;
     page->job.run(make_call(), [&, page, goes, generation = page->generation](const Result<int>& answer) {
       --page->running;
-      EXPECT_TRUE(is_over || (!answer && answer.error().is_cancelled) == (generation != page->generation));
+      EXPECT_TRUE(is_over || (!answer && answer.error().is_cancelled()) == (generation != page->generation));
       if (goes) place.reset();
     });
     if (chance(2)) {

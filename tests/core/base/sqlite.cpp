@@ -51,6 +51,25 @@ TEST_F(Sqlite, GivesBackWhatWasBound) {
   EXPECT_FALSE(row.next());
 }
 
+TEST_F(Sqlite, ReadersAreToldThatTheDiskIsFullWhoeverFoundIt) {
+  const auto told = [](const auto& write) {
+    try {
+      write();
+    } catch (...) { return readable(to_error(std::current_exception())); }
+    return std::string();
+  };
+  const std::string full = "This computer's disk is full. Make some room on it and try again.";
+  EXPECT_EQ(told([] { write_file("/dev/full", "One"); }), full);
+  EXPECT_EQ(told([] {
+              throw std::filesystem::filesystem_error("copy", std::make_error_code(std::errc::no_space_on_device));
+            }),
+            full);
+  make_books();
+  Database database(path);
+  database.script("PRAGMA max_page_count = 2");
+  EXPECT_EQ(told([&] { database.run("INSERT INTO books(title) VALUES (zeroblob(100000))"); }), full);
+}
+
 TEST_F(Sqlite, ATransactionRollsBackUnlessCommitted) {
   make_books();
   Database database(path);

@@ -91,7 +91,7 @@ TEST_F(Fakes, AMethodFailsOrWaitsAsTold) {
   EXPECT_EQ(titles().size(), 3u);  // others are answered meanwhile
   cancelled->stop.request_stop();
   loop.until([&] { return first.has_value(); });
-  EXPECT_TRUE(first->error().is_cancelled);
+  EXPECT_TRUE(first->error().is_cancelled());
   EXPECT_FALSE(second);
   fakes.library.release("sync");
   loop.until([&] { return second.has_value(); });

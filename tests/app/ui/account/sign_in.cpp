@@ -122,7 +122,7 @@ TEST_F(SignInTest, WhatIsWrongIsSaidBesideItsFieldAndTheRestInTheBanner) {
     model.displayName = one.name, model.email = one.email, model.password = one.password;
     model.acceptedTerms = one.consents;
     library.errors.clear();
-    const bool accepted = one.answer && one.answer->message.empty() && !one.answer->is_cancelled;
+    const bool accepted = one.answer && one.answer->message.empty() && !one.answer->is_cancelled();
     if (one.answer && !accepted) library.errors["signIn"] = library.errors["createAccount"] = *one.answer;
     page.wait(2s);
     model.submit();

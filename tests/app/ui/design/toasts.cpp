@@ -81,7 +81,7 @@ TEST_F(Toasts, UndoPutsBackAndNeverCommits) {
   EXPECT_EQ(library.asked("commitUndo"), 0);
 
   remove();
-  library.errors["undo"].message = "database or disk is full";
+  library.errors["undo"].cause = core::Cause::disk_full;
   center.performAction();
   loop.run_steps();
   EXPECT_EQ(shown(), "Couldn't undo. This computer's disk is full. Make some room on it and try again.");

@@ -205,7 +205,7 @@ TEST_F(AccountChange, ALibraryThatTheServiceNamesLateIsReadAnew) {
 }
 
 TEST_F(AccountChange, AWrongClockIsToldOnceThoughNobodyAsked) {
-  const core::CoreError clock{.category = core::ErrorCategory::unavailable, .message = std::string(model::wrong_clock)};
+  const core::CoreError clock{.category = core::ErrorCategory::unavailable, .cause = core::Cause::wrong_clock};
   for (const bool isNews : {true, false}) {
     root.presentError(clock, true);
     EXPECT_EQ(bool(root.lastError), isNews);

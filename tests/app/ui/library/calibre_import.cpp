@@ -95,9 +95,6 @@ TEST_F(CalibreImport, TheEndIsToldWithWhatIsMissing) {
       {{.skipped = 3}, "Everything was already here."},
       {{.matched = 1, .skipped = 3, .ratings_added = 1, .ratings_note = "A note."},
        "Added 1 book from calibre. 1 rating, private. A note."},
-      {{.added = 1, .ratings_note = "Ratings weren't brought: network: Failed to connect to 127.0.0.1"},
-       "Added 1 book from calibre. Ratings weren't brought: Can't reach Quarrendel. Check your connection and try "
-       "again."},
       {{.added = 2,
         .matched = 1,
         .failed{120, {"Emma", "Its file is missing."}},

@@ -123,7 +123,7 @@ TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
         EXPECT_FALSE(library.imports.importing);
         break;
       case 7: goAway(away); break;
-      case 8: goAway({.category = core::ErrorCategory::internal, .message = "unexpected HTTP 502"}); break;
+      case 8: goAway({.category = core::ErrorCategory::internal, .cause = core::Cause::service_away}); break;
       default: computer.wait(std::chrono::milliseconds(random() % 20'000));
     }
   }

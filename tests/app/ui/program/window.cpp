@@ -140,7 +140,8 @@ TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
   window->sheet().press("OK");
   EXPECT_FALSE(window->hasSheet());
 
-  fakes.library.errors["importFile"] = {.category = core::ErrorCategory::unavailable, .message = "network: 10.0.0.1"};
+  fakes.library.errors["importFile"] = {
+      .category = core::ErrorCategory::unavailable, .message = "network: 10.0.0.1", .cause = core::Cause::unreachable};
   window->drop("Suggestions", files({"/a/five.epub"}));
   rest();
   EXPECT_FALSE(window->hasSheet());

@@ -520,7 +520,7 @@ TEST_F(Reader, TheLastPlaceIsAlwaysKept) {
 
 TEST_F(Reader, APlaceThatCannotBeStoredIsToldOnceAndTriedAgain) {
   auto reader = open();
-  fakes.library.errors["savePosition"] = {.message = "database or disk is full"};
+  fakes.library.errors["savePosition"] = {.cause = core::Cause::disk_full};
   turn(*reader, {.spine = 1});
   loop.run_steps();
   ASSERT_TRUE(*reader->notice);
@@ -540,7 +540,7 @@ TEST_F(Reader, APlaceThatIsLostAsTheBookClosesIsTold) {
   auto reader = open({.placeLost = [&](std::string why) { lost.push_back(std::move(why)); }});
   turn(*reader, {.spine = 1});
   loop.run_steps();
-  fakes.library.errors["savePosition"] = {.message = "database or disk is full"};
+  fakes.library.errors["savePosition"] = {.cause = core::Cause::disk_full};
   reader->close();
   loop.run_steps();
   EXPECT_EQ(lost, std::vector<std::string>{"This computer's disk is full. Make some room on it and try again."});
@@ -575,7 +575,7 @@ TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};
   turn(*reader, {.spine = 2, .at_end = true});
   loop.run_steps();
-  fakes.library.errors["markAsRead"] = {.message = "database or disk is full"};
+  fakes.library.errors["markAsRead"] = {.cause = core::Cause::disk_full};
   reader->markRead();
   loop.run_steps();
   ASSERT_TRUE(*reader->notice);
@@ -605,7 +605,7 @@ TEST_F(Reader, ANoteThatCannotBeStoredStaysInTheEditor) {
   ASSERT_TRUE(*reader->editing);
   EXPECT_TRUE(reader->editingNote);
   reader->note = "  Where they met ";
-  fakes.library.errors["setHighlightNote"] = {.message = "database or disk is full"};
+  fakes.library.errors["setHighlightNote"] = {.cause = core::Cause::disk_full};
   reader->endEditing();
   loop.run_steps();
   EXPECT_TRUE(*reader->editing);
@@ -625,7 +625,7 @@ TEST_F(Reader, AClosingBookKeepsTheNoteThatIsBeingTyped) {
   auto reader = open({.closed = [&] { ++closed; }});
   highlight(*reader);
   reader->note = "Half a thou";
-  fakes.library.errors["setHighlightNote"] = {.message = "database or disk is full"};
+  fakes.library.errors["setHighlightNote"] = {.cause = core::Cause::disk_full};
   reader->close();
   loop.run_steps();
   EXPECT_FALSE(reader->isClosed);
@@ -659,7 +659,7 @@ TEST_F(Reader, AnEditorLeftOpenLosesNothingThatIsWrittenElsewhere) {
 
 // As when the account changes: nobody is told of an error, and everything can be asked for again.
 TEST_F(Reader, WhatIsCancelledCanBeginAgain) {
-  const core::CoreError cancelled{.message = "Cancelled", .is_cancelled = true};
+  const core::CoreError cancelled{.message = "Cancelled", .cause = core::Cause::cancelled};
   fakes.library.errors["openReader"] = cancelled;
   auto reader = open();
   EXPECT_EQ(reader->phase, ReaderModel::Phase::opening);

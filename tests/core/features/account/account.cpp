@@ -127,7 +127,8 @@ TEST_F(AccountTest, SaysWhyASignInFailed) {
     service.answer_next("POST", "/identity/token", answer);
     const auto failed = result(account.signIn("ada@example.org", password));
     ASSERT_FALSE(failed);
-    EXPECT_EQ(failed.error(), (CoreError{category, message}));
+    EXPECT_EQ(failed.error().category, category);
+    EXPECT_EQ(readable(failed.error()), message);
   }
   EXPECT_EQ(result(account.signIn("ada@example.org", "guess")).error().issues,
             (std::vector<core::FieldIssue>{
@@ -166,7 +167,7 @@ TEST_F(AccountTest, SaysWhyAnAccountCannotBeMade) {
 
   service.answer_next("POST", "/v1/auth/register",
                       [](support::Visit& visit) { visit.write("HTTP/1.1 201 Created\r\nContent-Length: 9\r\n\r\n{"); });
-  EXPECT_EQ(refused(form("ada@example.org")).message, "Can't reach Quarrendel. Check your connection and try again.");
+  EXPECT_EQ(readable(refused(form("ada@example.org"))), "Can't reach Quarrendel. Check your connection and try again.");
 
   // Who signs up twice is let in with the right password.
   sign_up("ada@example.org");
@@ -200,11 +201,11 @@ TEST_F(AccountTest, SignsInInTheBrowser) {
   ASSERT_TRUE(result(account.signInWith(SocialProvider::google, browser)));
   EXPECT_EQ(reader(), "google.reader@example.org");
   browser.visit = fill_in("choice=cancel");
-  EXPECT_TRUE(result(account.addPasskey(browser)).error().is_cancelled);
+  EXPECT_TRUE(result(account.addPasskey(browser)).error().is_cancelled());
   EXPECT_TRUE(pages.back().ends_with("&login_hint=google.reader%40example.org&kc_idp_hint=google")) << pages.back();
 
   browser.visit = [](const std::string&) -> std::string { throw core::Cancelled(); };
-  EXPECT_TRUE(result(account.signInWithPasskey(browser)).error().is_cancelled);
+  EXPECT_TRUE(result(account.signInWithPasskey(browser)).error().is_cancelled());
   browser.visit = [](const std::string&) { return "quarrendel://oauth/callback?code=1&state=2"; };
   EXPECT_EQ(result(account.signInWithPasskey(browser)).error().message, "state mismatch in callback (possible CSRF)");
   EXPECT_EQ(reader(), "google.reader@example.org");

@@ -106,7 +106,7 @@ TEST_F(Covers, TwoWhoWantOneShareItsDownloadAndMayLeaveIt) {
   arrived.wait();
   leaves->stop.request_stop();
   loop.until([&] { return answers.size() == 1; });
-  EXPECT_TRUE(answers[0].error().is_cancelled);
+  EXPECT_TRUE(answers[0].error().is_cancelled());
   start(), start();
   may_go_on.count_down();
   loop.until([&] { return answers.size() == 3; });

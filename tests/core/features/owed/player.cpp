@@ -259,7 +259,7 @@ Ended break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::
   try {
     deed();
   } catch (const core::Failure& failure) {
-    ended.told = failure.error().is_cancelled ? "cancelled" : failure.error().message;
+    ended.told = failure.error().is_cancelled() ? "cancelled" : failure.error().message;
   } catch (const BrokenOff&) { ended.told = "nothing"; }
   const Break broken = world.steps.broken();
   const bool has_ended = broken == Break::program_ends;

@@ -61,7 +61,7 @@ TEST_F(Readers, AClosedBookIsNoLongerRead) {
   book.reset();
   const auto found = loop.result(std::move(marks));
   ASSERT_FALSE(found);
-  EXPECT_TRUE(found.error().is_cancelled);
+  EXPECT_TRUE(found.error().is_cancelled());
 }
 
 // The account that is in use then has the same book, and must not get its place.

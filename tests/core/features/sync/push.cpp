@@ -68,7 +68,9 @@ TEST_F(Push, OneBadEditAmongManyCostsFewRequests) {
   EXPECT_EQ(report.pushed, 499u);
   EXPECT_EQ(report.parked, 1u);
   EXPECT_LE(posts().size(), 19u);
-  EXPECT_EQ(computer.cache().pending_summary(), (model::PendingSummary{0, 1, "unexpected HTTP 400"}));
+  EXPECT_EQ(
+      computer.cache().pending_summary(),
+      (model::PendingSummary{0, 1, "Quarrendel's service didn't accept this. Try again, or look for an update."}));
 }
 
 TEST_F(Push, ExactlyWhatIsRefusedIsParked) {
