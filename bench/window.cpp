@@ -366,7 +366,7 @@ void board(Application& application, Program& program) {
   bench::report("open the board", open, alone, 1.2);
   bench::report("    longest turn of the main loop", turn, 16);
   program.time.start();
-  board.move(core::Id(board.columns.peek().back().cards.front().id), "read");
+  board.move(core::Id(board.columns.peek().back().cards.front().id), model::Shelf::read);
   program.draw();
   bench::report("    until a moved card is drawn", milliseconds(program.time), 16);
 }

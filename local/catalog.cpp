@@ -70,10 +70,10 @@ auto ask_community(State& state, const Id& reader, Question question) {
   return question(social::Community{*database, state.catalog(), reader, state.clock.unix_ms()});
 }
 
-std::optional<std::string> viewer_shelf(State& state, const Id& reader, const Id& work) {
+std::optional<model::Shelf> viewer_shelf(State& state, const Id& reader, const Id& work) {
   const auto status =
       ask_community(state, reader, [&](const auto& all) { return social::status_of(all, reader, work); });
-  return status ? std::optional(*json::to_value(status->shelf).text()) : std::nullopt;
+  return status ? std::optional(status->shelf) : std::nullopt;
 }
 
 std::optional<model::SeriesRating> rating(State& state, const Id& reader, const std::vector<Id>& works) {

@@ -97,9 +97,9 @@ class Shelves {
     std::optional<double> part;
     const auto count = [&](const model::EntityState& copy) {
       const model::BookReading reading = core::sync::merged_reading(copy, shelved);
-      if (reading.status == "read")
+      if (reading.status == model::Shelf::read)
         part = 1;
-      else if (reading.progress || reading.status == "reading")
+      else if (reading.progress || reading.status == model::Shelf::reading)
         part = std::max(part.value_or(0), reading.progress ? reading.progress->percent / 100 : 0);
     };
     for (auto [copy, end] = copies_.equal_range(work); copy != end; ++copy) count(copy->second);

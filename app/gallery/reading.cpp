@@ -64,11 +64,11 @@ View ProgressSheet(Gallery& gallery) {
 View ShelfSheet(Gallery& gallery) {
   PhoneShelfSheet sheet{.library = *gallery.library,
                         .subject = subjectOf(gallery.fakes.library.books.front()),
-                        .current = "reading",
-                        .select = [](const std::string&) {},
+                        .current = model::Shelf::reading,
+                        .select = [](auto) {},
                         .updateProgress = [] {}};
   for (const model::BoardColumn& column : model::reading_columns())
-    if (column.status) sheet.options.push_back({*column.status, std::string(model::reading_title(column.status))});
+    if (column.status) sheet.options.push_back(column.status);
   return examples({{"Shelf", asSheet(sheet)}});
 }
 

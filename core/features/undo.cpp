@@ -13,6 +13,7 @@
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/features/reading/shelves.h"
+#include "core/sync/reading.h"
 #include "core/sync/shelved.h"
 
 namespace features {
@@ -75,14 +76,14 @@ class Undo final : public interface::UndoClient {
     });
   }
 
-  Call<std::optional<UndoToast>> setReadingStatusUndoable(Id id, std::optional<std::string> status,
+  Call<std::optional<UndoToast>> setReadingStatusUndoable(Id id, std::optional<model::Shelf> status,
                                                           bool assistive) override {
     return context_.edit([=, this](Account& account) -> std::optional<UndoToast> {
       const std::string title = title_of(account, id);
       const auto change = set_reading_status(account, context_.clock, id, status);
       if (!change) return {};
-      return offer(account, model::ReadingStatusChanged{id, title, change->status, status}, assistive,
-                   [=](Account& account) { undo_status_change(account, id, *change); });
+      return offer(account, model::ReadingStatusChanged{id, title, core::sync::read_status(change->status), status},
+                   assistive, [=](Account& account) { undo_status_change(account, id, *change); });
     });
   }
 

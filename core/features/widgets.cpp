@@ -171,7 +171,7 @@ bool write_snapshot(service::Account& account, const core::Clock& clock, const p
       .version = model::widget_snapshot_version, .generated_at = core::utc_text(now), .lock_screen = privacy(account)};
   std::vector<std::optional<path>> sources;  // of the books' covers
   for (const model::BoardColumn& column : reading_board(account, model::BoardSort::recent_activity)) {
-    if (column.status != "reading") continue;
+    if (column.status != model::Shelf::reading) continue;
     snapshot.reading_count = static_cast<std::uint32_t>(column.cards.size());
     for (const model::BoardCard& card : column.cards | std::views::take(most_books)) {
       snapshot.reading.push_back(widget_book(card));

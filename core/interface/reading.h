@@ -18,7 +18,7 @@ class ReadingClient {
   virtual core::Call<std::vector<model::BoardColumn>> readingBoard(model::BoardSort) = 0;
   virtual bool isRead(const core::Id& book) = 0;
   virtual core::Result<model::BookReadingInfo> bookReading(const core::Id& book) = 0;
-  virtual core::Call<void> setReadingStatus(core::Id book, std::optional<std::string> status) = 0;
+  virtual core::Call<void> setReadingStatus(core::Id book, std::optional<model::Shelf> status) = 0;
   virtual core::Call<void> markAsRead(core::Id book) = 0;
 
   virtual bool readingLogAvailable() = 0;

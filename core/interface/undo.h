@@ -17,7 +17,7 @@ class UndoClient {
   virtual core::Call<model::UndoToast> deleteBooksUndoable(std::vector<core::Id> books, bool assistive) = 0;
   virtual core::Call<model::UndoToast> deleteHighlightUndoable(core::Id highlight, bool assistive) = 0;
   virtual core::Call<std::optional<model::UndoToast>> setReadingStatusUndoable(  // nothing: it was so already
-      core::Id book, std::optional<std::string> status, bool assistive) = 0;
+      core::Id book, std::optional<model::Shelf> status, bool assistive) = 0;
   virtual core::Call<model::UndoToast> removeFromCollectionUndoable(std::vector<core::Id> books, std::string collection,
                                                                     bool assistive) = 0;
   virtual core::Call<model::UndoToast> removeTagUndoable(core::Id book, std::string tag, bool assistive) = 0;

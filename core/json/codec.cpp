@@ -157,10 +157,16 @@ bool read_list(Reader& reader, const Type& type, void* to, bool tolerant) {
   return !reader.failed();
 }
 
+bool read_optional(Reader& reader, const Type& type, void* to, bool tolerant) {
+  return reader.null() ||
+         (!reader.failed() && (type.access->read(reader, to, tolerant) || (tolerant && !reader.failed())));
+}
+
 bool read_field(Reader& reader, const Field& field, void* record) {
   const Type& type = field.type();
-  if (field.has(trait::tolerant)) return read_list(reader, type, member_of(field, record), true);
-  return read(reader, type, member_of(field, record));
+  void* const to = member_of(field, record);
+  if (!field.has(trait::tolerant)) return read(reader, type, to);
+  return type.kind == Kind::optional ? read_optional(reader, type, to, true) : read_list(reader, type, to, true);
 }
 
 // The keys of one object as they arrive at a record.
@@ -427,7 +433,7 @@ bool read(Reader& reader, const Type& type, void* to) {
     case Kind::any: return read_any(reader, *static_cast<Value*>(to));
     case Kind::own: return type.access->read(reader, to, false);
     case Kind::choice: return read_choice(reader, type, to);
-    case Kind::optional: return reader.null() || (!reader.failed() && type.access->read(reader, to, false));
+    case Kind::optional: return read_optional(reader, type, to, false);
     case Kind::list: return read_list(reader, type, to, false);
     case Kind::map:
       if (!reader.open('{', type.name)) return false;

@@ -13,7 +13,7 @@
 // every other member must be there unless a trait says otherwise:
 //   dflt       an absent key leaves the value that the struct starts with; null fails
 //   omit       as dflt, and not written while empty, false or 0 (in a document also for an optional)
-//   tolerant   a list drops elements that do not read or are of an unknown kind
+//   tolerant   a list drops elements that do not read or are of an unknown kind, and an optional such a content
 //   flat       the members of this record or union stand in the enclosing object
 //   key("x")   the JSON key, where it is not the member's name
 //
@@ -211,8 +211,11 @@ struct TypeOf<T> {
 
 template <class T>
 struct TypeOf<std::optional<T>> {
-  static bool read_content(Reader& reader, void* to, bool) {
-    return read(reader, TypeOf<T>::get(), &static_cast<std::optional<T>*>(to)->emplace());
+  static bool read_content(Reader& reader, void* to, bool tolerant) {
+    auto& optional = *static_cast<std::optional<T>*>(to);
+    if (read_element(reader, TypeOf<T>::get(), &optional.emplace(), tolerant)) return true;
+    optional.reset();
+    return false;
   }
   static void write_content(Writer& writer, const void* from) {
     write(writer, TypeOf<T>::get(), &**static_cast<const std::optional<T>*>(from));

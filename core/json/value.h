@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <variant>
 #include <vector>
 
@@ -34,6 +35,9 @@ class Value {
   Value(const char* value);
   Value(List value);
   Value(Object value);
+  template <class E>
+    requires std::is_enum_v<E>
+  Value(E value);  // the text of a declared enumeration
   template <class T>
   Value(const std::optional<T>& value) : Value(value ? Value(*value) : Value()) {}
 
@@ -83,6 +87,10 @@ template <class T>
 Value to_value(const T& from) {
   return to_value(TypeOf<T>::get(), &from);
 }
+
+template <class E>
+  requires std::is_enum_v<E>
+Value::Value(E value) : Value(to_value(value)) {}
 
 // As `decode`; the message names no place.
 template <class T>

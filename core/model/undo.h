@@ -25,7 +25,7 @@ struct HighlightDeleted {
 struct ReadingStatusChanged {
   Id book;  // or a work without a copy in the library
   std::string title;
-  std::optional<std::string> previous, current;
+  std::optional<Shelf> previous, current;
   bool operator==(const ReadingStatusChanged&) const = default;
 };
 struct RemovedFromCollection {

@@ -5,15 +5,17 @@
 #include <utility>
 #include <vector>
 
+#include "core/json/value.h"
 #include "core/model/reading/status.h"
 
 namespace service {
 
 // A change of a book's reading status, to take it back.
 struct StatusChange {
-  core::Id operation, event;                                   // that set the status; of the reading log, if any
-  std::optional<std::string> status, started_at, finished_at;  // before it
-  std::optional<core::Id> kept_read;                           // the session that it has made of the read before
+  core::Id operation, event;                           // that set the status; of the reading log, if any
+  json::Value status;                                  // before it, as it was stored
+  std::optional<std::string> started_at, finished_at;  // before it
+  std::optional<core::Id> kept_read;                   // the session that it has made of the read before
 };
 
 struct AutoChange {
@@ -29,7 +31,7 @@ struct ReadingNotices {
   std::set<core::Id> chosen;
 
   void add(AutoChange change) {
-    if (change.shown.to_status == "read") forget_prompt(change.shown.book_id);
+    if (change.shown.to_status == model::Shelf::read) forget_prompt(change.shown.book_id);
     changes.push_back(std::move(change));
   }
   void ask(model::MarkReadPrompt prompt) {

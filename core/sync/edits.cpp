@@ -8,6 +8,9 @@
 #include "core/sync/state.h"
 
 namespace core::sync {
+
+using model::Shelf;
+
 namespace {
 
 model::SyncOp set_book(const Id& book, std::string_view field, json::Value value) {
@@ -17,32 +20,33 @@ model::SyncOp set_book(const Id& book, std::string_view field, json::Value value
 Edits finish(const Id& book, json::Value finished_at, std::string_view now) {
   model::ReadingProgress progress = manual_progress(100, now);
   progress.reached_end = true;
-  return {set_book(book, "reading_status", "read"), set_book(book, "finished_at", std::move(finished_at)),
+  return {set_book(book, "reading_status", Shelf::read), set_book(book, "finished_at", std::move(finished_at)),
           set_progress(book, progress)};
 }
 
 // The fields tell of one read only: they are freed for the next one. Any other status leaves the day there, and "read"
 // brings it back.
 Edits change_status(std::string_view entity, const Id& id, const model::BookReading& reading,
-                    const std::optional<std::string>& status, std::string_view now) {
+                    std::optional<Shelf> status, std::string_view now) {
   Edits edits;
   const auto set = [&](std::string_view field, json::Value value) {
     edits.push_back(set_field(entity, id.text(), field, std::move(value)));
   };
   const bool is_finished = reading.finished_at.has_value();
-  const bool was_slip = reading.status == "read" && is_slip(reading, now);
+  const bool was_slip = reading.status == Shelf::read && is_slip(reading, now);
   const bool is_over = is_finished && !was_slip;
   set("reading_status", status);
-  if (status == "read" ? !is_finished || is_to_read(reading.status) : is_finished && (was_slip || is_to_read(status)))
-    set("finished_at", status == "read" ? json::Value(now) : json::Value());
-  if (status == "reading" && (is_over || !reading.started_at)) set("started_at", now);
-  if (status == "want_to_read" && is_over && reading.started_at) set("started_at", {});
+  if (status == Shelf::read ? !is_finished || is_to_read(reading.status)
+                            : is_finished && (was_slip || is_to_read(status)))
+    set("finished_at", status == Shelf::read ? json::Value(now) : json::Value());
+  if (status == Shelf::reading && (is_over || !reading.started_at)) set("started_at", now);
+  if (status == Shelf::want_to_read && is_over && reading.started_at) set("started_at", {});
   return edits;
 }
 
 }  // namespace
 
-bool is_to_read(const std::optional<std::string>& status) { return status == "reading" || status == "want_to_read"; }
+bool is_to_read(std::optional<Shelf> status) { return status == Shelf::reading || status == Shelf::want_to_read; }
 
 bool is_slip(const model::BookReading& reading, std::string_view now) {
   const auto day = [](std::string_view time) { return time.substr(0, 10); };
@@ -53,8 +57,7 @@ bool is_slip(const model::BookReading& reading, std::string_view now) {
          });
 }
 
-Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
-                 std::string_view now) {
+Edits set_status(const Id& book, const model::BookReading& reading, std::optional<Shelf> status, std::string_view now) {
   return status == reading.status ? Edits() : change_status("book", book, reading, status, now);
 }
 
@@ -63,7 +66,7 @@ Edits mark_read(const Id& book, std::string_view now) { return finish(book, now,
 Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
                    std::string_view now) {
   const json::Value finished_at = day ? json::Value(*day + "T12:00:00Z") : json::Value(reading.finished_at);
-  if (reading.status != "read") return finish(book, finished_at, now);
+  if (reading.status != Shelf::read) return finish(book, finished_at, now);
   if (!day || reading.finished_at.value_or("").substr(0, 10) == day) return {};
   return {set_book(book, "finished_at", finished_at)};  // only the day was wrong
 }
@@ -81,8 +84,7 @@ model::SyncOp set_progress(const Id& book, const model::ReadingProgress& progres
   return set_book(book, progress_field(progress.source), json::to_value(progress));
 }
 
-Edits set_work_status(const Id& id, const std::optional<model::EntityState>& work,
-                      const std::optional<std::string>& status,
+Edits set_work_status(const Id& id, const std::optional<model::EntityState>& work, std::optional<Shelf> status,
                       const std::optional<std::optional<std::string>>& finished,
                       const std::optional<model::WorkSnapshot>& snapshot, std::string_view now) {
   if (!work && !status) return {};
@@ -92,7 +94,7 @@ Edits set_work_status(const Id& id, const std::optional<model::EntityState>& wor
   const model::BookReading reading = work ? read_reading(*work) : model::BookReading();
   const bool is_new = status != reading.status;
   Edits edits = is_new ? change_status("shelved_work", id, reading, status, now) : Edits();
-  if (status == "read" && finished && (is_new || *finished != reading.finished_at)) {
+  if (status == Shelf::read && finished && (is_new || *finished != reading.finished_at)) {
     std::erase_if(edits, [](const model::SyncOp& edit) { return edit.field == "finished_at"; });
     edits.push_back(set("finished_at", *finished));
   }

@@ -17,13 +17,13 @@ namespace core::sync {
 using Edits = std::vector<model::SyncOp>;
 
 // A status that stands before a read: the next one begins or is wished for.
-bool is_to_read(const std::optional<std::string>& status);
+bool is_to_read(std::optional<model::Shelf> status);
 
 // Marked as read today, though no place came to the end: this was no read if the status changes again.
 bool is_slip(const model::BookReading& reading, std::string_view now);
 
 // Reading of a book. `reading` is what is shown of it.
-Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
+Edits set_status(const Id& book, const model::BookReading& reading, std::optional<model::Shelf> status,
                  std::string_view now);
 Edits mark_read(const Id& book, std::string_view now);
 Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
@@ -33,8 +33,7 @@ model::SyncOp set_progress(const Id& book, const model::ReadingProgress& progres
 
 // Reading of a work without a copy; `work` is its state, if it has one. `finished` counts for the status "read" only:
 // a time, or null for an unknown one; without it, now.
-Edits set_work_status(const Id& id, const std::optional<model::EntityState>& work,
-                      const std::optional<std::string>& status,
+Edits set_work_status(const Id& id, const std::optional<model::EntityState>& work, std::optional<model::Shelf> status,
                       const std::optional<std::optional<std::string>>& finished,
                       const std::optional<model::WorkSnapshot>& snapshot, std::string_view now);
 

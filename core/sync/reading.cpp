@@ -7,12 +7,16 @@
 #include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/json/codec.h"
 #include "core/sync/op.h"
 #include "core/sync/order.h"
 #include "core/sync/state.h"
 #include "core/sync/validate.h"
 
 namespace core::sync {
+
+using model::Shelf;
+
 namespace {
 
 constexpr std::string_view progress_prefix = "reading_progress_";
@@ -66,6 +70,12 @@ std::string progress_field(std::string_view source) {
 
 bool is_progress_field(std::string_view name) { return name.starts_with(progress_prefix); }
 
+std::optional<model::Shelf> read_status(const json::Value& value) {
+  const auto words = json::TypeOf<model::Shelf>::get().words;
+  const auto word = std::ranges::find(words, value.text() ? std::string_view(*value.text()) : "");
+  return word == words.end() ? std::nullopt : std::optional(model::Shelf(word - words.begin()));
+}
+
 model::BookReading read_reading(const model::EntityState& state) {
   std::vector<ProgressField> fields;
   for (const auto& [name, field] : state.fields) {
@@ -76,7 +86,7 @@ model::BookReading read_reading(const model::EntityState& state) {
   model::BookReading reading;
   for (ProgressField& field : fields) reading.sources.push_back(std::move(field.progress));
   if (!reading.sources.empty()) reading.progress = reading.sources.front();
-  if (is_token(value_of(state, "reading_status"))) reading.status = text_of(state, "reading_status");
+  reading.status = read_status(value_of(state, "reading_status"));
   reading.started_at = text_of(state, "started_at");
   reading.finished_at = text_of(state, "finished_at");
   return reading;
@@ -117,13 +127,15 @@ AutoAction auto_action(const model::EntityState& book, bool is_automatic, const 
   const auto field = book.fields.find("reading_status");
   if (field != book.fields.end() && field->second.hlc.ms > *at && !is_automatic) return {};
 
-  const auto status = text_of(book, "reading_status");
-  const bool is_unread = !status || status == "want_to_read";
-  if (!is_unread && status != "reading") return {};
-  if (progress.reached_end && marks_finished_read) return {"read"};
+  const json::Value& value = value_of(book, "reading_status");
+  const auto status = read_status(value);
+  const bool is_unread = value.is_null() || status == Shelf::want_to_read;
+  if (!is_unread && status != Shelf::reading) return {};
+  if (progress.reached_end && marks_finished_read) return {Shelf::read};
   AutoAction action;
   action.asks_to_mark_read = progress.reached_end;
-  if (is_unread && (progress.reached_end || progress.approximate || progress.percent > 0)) action.status = "reading";
+  if (is_unread && (progress.reached_end || progress.approximate || progress.percent > 0))
+    action.status = Shelf::reading;
   return action;
 }
 
@@ -135,10 +147,10 @@ json::Value progress_event(const model::Id& book, const model::ReadingProgress& 
                              {"percent", progress.percent}, {"approximate", progress.approximate}};
 }
 
-json::Value status_event(const model::Id& book, const std::optional<std::string>& status, std::string_view at,
+json::Value status_event(const model::Id& book, std::optional<Shelf> status, std::string_view at,
                          std::string_view source, std::optional<double> percent,
                          const std::optional<std::string>& origin) {
-  const char* const kind = status == "read" ? "finished" : status == "reading" ? "started" : "status_change";
+  const char* const kind = status == Shelf::read ? "finished" : status == Shelf::reading ? "started" : "status_change";
   json::Value::Object event{
       {"book_id", book.text()}, {"at", at}, {"kind", kind}, {"source", source}, {"status", status}};
   if (percent) event["percent"] = *percent;
@@ -155,7 +167,7 @@ std::optional<model::ReadingEvent> read_event(std::string_view id, const model::
   if (percent && is_percent(*percent)) event.percent = percent;
   const bool* approximate = value_of(state, "approximate").boolean();
   event.approximate = approximate && *approximate;
-  event.status = text_of(state, "status");
+  event.status = read_status(value_of(state, "status"));
   event.origin = text_of(state, "origin");
   return event;
 }

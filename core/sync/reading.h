@@ -19,6 +19,8 @@ inline constexpr std::string_view manual_source = "manual";  // progress that th
 
 std::string progress_field(std::string_view source);
 bool is_progress_field(std::string_view name);
+// A word that this version doesn't know is no status. Who copies a status copies its value.
+std::optional<model::Shelf> read_status(const json::Value& value);
 model::BookReading read_reading(const model::EntityState& state);  // without the log
 model::BookPersonal read_personal(const json::Value& shelved_on, const json::Value& private_note);
 std::expected<std::optional<std::string>, OpError> clean_note(const std::optional<std::string>& note);
@@ -29,7 +31,7 @@ bool is_worth_logging(const model::ReadingProgress& progress, std::span<const mo
 // What progress changes by itself. A status that the user set later stays, unlike one that such a change has set, which
 // `is_automatic` tells.
 struct AutoAction {
-  std::optional<std::string> status;
+  std::optional<model::Shelf> status;
   bool asks_to_mark_read = false;
   bool operator==(const AutoAction&) const = default;
 };
@@ -39,7 +41,7 @@ std::string auto_origin(std::string_view source);  // of the events of such chan
 
 // Values for creating entities "reading_event".
 json::Value progress_event(const model::Id& book, const model::ReadingProgress& progress);
-json::Value status_event(const model::Id& book, const std::optional<std::string>& status, std::string_view at,
+json::Value status_event(const model::Id& book, std::optional<model::Shelf> status, std::string_view at,
                          std::string_view source, std::optional<double> percent = {},
                          const std::optional<std::string>& origin = {});
 std::optional<model::ReadingEvent> read_event(std::string_view id, const model::EntityState& state);

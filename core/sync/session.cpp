@@ -10,6 +10,9 @@
 #include "core/sync/validate.h"
 
 namespace core::sync {
+
+using model::Shelf;
+
 namespace {
 
 constexpr std::size_t largest_session = 2048;  // bytes as JSON
@@ -36,7 +39,7 @@ std::string noon_of(const std::string& day) { return day + "T12:00:00Z"; }
 std::optional<model::WorkRead> own_read(const std::vector<model::ReadingSession>& sessions,
                                         const model::BookReading& reading) {
   const auto finished = day_at(reading.finished_at);
-  if (reading.status != "read") return {};
+  if (reading.status != Shelf::read) return {};
   if (finished ? std::ranges::count(sessions, finished, &model::ReadingSession::finished_on) : !sessions.empty())
     return {};
   const auto started = day_at(reading.started_at);
@@ -81,11 +84,15 @@ std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, 
   return reads;
 }
 
+const json::Value& Standing::status() const {
+  return value_of(work_says_status(book, shelved) ? shelved : book, "reading_status");
+}
+
 model::SyncOp Standing::set(std::string_view field, json::Value value) const {
   return set_field(entity(), id().text(), field, std::move(value));
 }
 
-Edits set_status(const Standing& before, const std::optional<std::string>& status, std::string_view now) {
+Edits set_status(const Standing& before, std::optional<Shelf> status, std::string_view now) {
   return before.copy ? set_status(*before.copy, before.reading, status, now)
                      : set_work_status(before.work, before.shelved, status, {}, {}, now);
 }
@@ -93,15 +100,15 @@ Edits set_status(const Standing& before, const std::optional<std::string>& statu
 std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions,
                             std::string_view now) {
   model::BookReading read = before.reading;
-  std::optional<std::string> status = read.status, finished_at = read.finished_at;
+  std::optional<Shelf> status = read.status;
+  std::optional<std::string> finished_at = read.finished_at;
   for (const model::SyncOp& edit : edits) {
-    const std::string* text = edit.value.text();
-    if (edit.field == "reading_status") status = text ? std::optional(*text) : std::nullopt;
-    if (edit.field == "finished_at") finished_at = text ? std::optional(*text) : std::nullopt;
+    if (edit.field == "reading_status") status = read_status(edit.value);
+    if (edit.field == "finished_at") finished_at = edit.value.text() ? std::optional(*edit.value.text()) : std::nullopt;
   }
   const auto finished = day_at(read.finished_at);
   if (finished ? finished == day_at(finished_at) || is_slip(read, now) : !is_to_read(status)) return {};
-  if (finished) read.status = "read";  // whatever became of it since
+  if (finished) read.status = Shelf::read;  // whatever became of it since
   const auto own = own_read(sessions, read);
   if (!own) return {};
 
@@ -140,7 +147,7 @@ void take_over(Edits& edits, const Standing& before) {
     return std::ranges::find(edits, field, &model::SyncOp::field) != edits.end();
   };
   const model::BookReading& reading = before.reading;
-  if (!is_edited("reading_status")) edits.push_back(before.set("reading_status", reading.status));
+  if (!is_edited("reading_status")) edits.push_back(before.set("reading_status", before.status()));
   for (const auto& [field, shown] : {std::pair("started_at", reading.started_at), {"finished_at", reading.finished_at}})
     if (shown != text_of(before.own, field) && !is_edited(field)) edits.push_back(before.set(field, shown));
 }
@@ -151,8 +158,8 @@ Edits after_adding(const model::ReadingSession& session, const Standing& work,
   const model::BookReading& reading = work.reading;
   // While the work is being read, its fields tell of that, until the read that comes is the one that has ended.
   const auto started = day_at(reading.started_at);
-  if (reading.status == "reading" && (!started || session.finished_on < started)) return edits;
-  if (!reading.status || is_to_read(reading.status)) edits.push_back(work.set("reading_status", "read"));
+  if (reading.status == Shelf::reading && (!started || session.finished_on < started)) return edits;
+  if (work.status().is_null() || is_to_read(reading.status)) edits.push_back(work.set("reading_status", Shelf::read));
   if (session.finished_on <= day_at(reading.finished_at)) return edits;
   edits.push_back(work.set("finished_at", noon_of(*session.finished_on)));
   if (session.edition && session.edition->text() != merged_edition(work.book, work.shelved, "read_edition"))
@@ -178,10 +185,10 @@ Edits remove_read(const model::WorkRead& read, const Standing& work,
   if (finished && latest != finished)
     edits.push_back(work.set("finished_at", latest ? json::Value(noon_of(*latest)) : json::Value()));
   // What was being read when this was entered by mistake is so again.
-  if (read.session_id && work.reading.status == "read" &&
+  if (read.session_id && work.reading.status == Shelf::read &&
       day_at(work.reading.started_at) > std::max(latest, read.started_on)) {
-    edits.push_back(work.set("reading_status", "reading"));
-  } else if (work.reading.status == "read") {
+    edits.push_back(work.set("reading_status", Shelf::reading));
+  } else if (work.reading.status == Shelf::read) {
     if (is_last) edits.push_back(work.set("reading_status", {}));
     if ((is_last || !read.session_id) && work.reading.started_at) edits.push_back(work.set("started_at", {}));
   }

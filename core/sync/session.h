@@ -22,6 +22,8 @@ struct Standing {
   model::BookReading reading = merged_reading(book, shelved);
   model::EntityState own = book;  // of the copy alone
 
+  // As it is stored, also a word that this version doesn't know.
+  const json::Value& status() const;
   std::string_view entity() const { return copy ? "book" : "shelved_work"; }
   const Id& id() const { return copy ? *copy : work; }
   model::SyncOp set(std::string_view field, json::Value value) const;
@@ -33,7 +35,7 @@ model::SyncOp create_session(const model::ReadingSession& session);
 // The work's reads, the newest first. One that only the work's own status and times tell of is among them.
 std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, const model::BookReading& reading);
 
-Edits set_status(const Standing& before, const std::optional<std::string>& status, std::string_view now);
+Edits set_status(const Standing& before, std::optional<model::Shelf> status, std::string_view now);
 
 // The reading fields tell of one read only. Where edits give them to another one, that which stood there stays as a
 // session, which these edits then make; gives its id. A slip goes.

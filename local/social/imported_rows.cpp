@@ -9,6 +9,7 @@
 #include "core/model/social/markdown.h"
 #include "core/sync/collection.h"
 #include "core/sync/layered.h"
+#include "core/sync/reading.h"
 #include "core/sync/session.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
@@ -28,8 +29,6 @@ JSON_RECORD(HistoryRow, F(shown), F(isbn), F(review), F(started_on), F(finished_
             F(refusal), F(has_left_note), F(has_set_status, dflt), F(filed), F(earlier, dflt))
 
 namespace {
-
-std::string status_text(std::optional<model::Shelf> shelf) { return shelf ? *json::to_value(*shelf).text() : ""; }
 
 // A post that the reader changes gets a new number, and is the import's no longer.
 bool is_from(const Community& community, const HistoryRow& row, const Post& post) {
@@ -130,7 +129,8 @@ Shelving::Shelving(const Community& community) : community_(community) {
                                   ? &entity.entity_id
                                   : core::sync::value_of(entity.state, "catalog_link")["work_id"].text();
     if (entity.state.deleted) continue;
-    const auto status = core::sync::text_of(entity.state, "reading_status");
+    const json::Value& said = core::sync::value_of(entity.state, "reading_status");
+    const auto status = core::sync::read_status(said);
     if (entity.entity == "book" && is_undecided(entity.state)) {
       const auto day = [&](const char* field) {
         return core::sync::text_of(entity.state, field).transform([](const auto& time) { return time.substr(0, 10); });
@@ -138,14 +138,14 @@ Shelving::Shelving(const Community& community) : community_(community) {
       if (const auto about = core::sync::layered_metadata(entity.state); about && !about->effective.authors.empty())
         copies_.emplace(match_key(about->effective.title, about->effective.authors[0].name),
                         Copy{Id::parse(entity.entity_id), about->effective, status, day("started_at"),
-                             status == "read" ? day("finished_at") : std::nullopt});
+                             status == model::Shelf::read ? day("finished_at") : std::nullopt});
     }
     if (const auto of = core::sync::text_of(entity.state, "work_id"); of && entity.entity == "reading_session")
       if (core::sync::text_of(entity.state, "finished_on")) dated_.insert(Id::parse(*of));
     if (!work) continue;
     const Id id = Id::parse(*work);  // books come first
     if (core::sync::text_of(entity.state, "finished_at")) dated_.insert(id);
-    if (status) library_.emplace(id, *status);
+    if (!said.is_null()) library_.emplace(id, status);
     if (entity.entity == "book") books_.emplace(id, entity.state);
     if (const auto note = core::sync::text_of(entity.state, "private_note")) notes_.emplace(id, *note);
     if (const auto shelves = entity.state.sets.find("collections"); shelves != entity.state.sets.end())
@@ -235,7 +235,7 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   // Who names loved books in the first steps, or marks them in calibre, tells no day.
   const auto known = library_.find(work);
   const bool is_undated = shown.shelf == model::Shelf::read && known != library_.end() &&
-                          known->second == status_text(shown.shelf) && !dated_.contains(work);
+                          known->second == shown.shelf && !dated_.contains(work);
   const bool tells_days = is_edition || is_undated;
   if (tells_days && row.finished_on && !std::ranges::count(row.earlier, row.finished_on, &EarlierRead::finished_on))
     row.earlier.push_back({row.started_on > row.finished_on ? std::nullopt : row.started_on, row.finished_on});
@@ -251,7 +251,7 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
     put_status(
         community_, work,
         {.shelf = *shown.shelf, .finished_on = row.finished_on, .audience = audience, .started_on = row.started_on});
-    tell_library(work, "reading_status", library_[work] = status_text(shown.shelf));
+    tell_library(work, "reading_status", library_[work] = shown.shelf);
     if (row.started_on) tell_library(work, "started_at", *row.started_on + "T12:00:00Z");
     if (row.finished_on) tell_library(work, "finished_at", *row.finished_on + "T12:00:00Z");
   }
@@ -295,8 +295,8 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
   for (const auto& one : std::ranges::subrange(copy, end)) {
     const Copy& own = one.second;
     if (!own.status || !shown.shelf || !is_it(one)) continue;
-    if (own.status != status_text(shown.shelf))
-      library_.emplace(shown.work->id, *own.status);
+    if (own.status != shown.shelf)
+      library_.emplace(shown.work->id, own.status);
     else if (!row.started_on && !row.finished_on)  // many histories know no days
       row.started_on = own.started_on, row.finished_on = own.finished_on;
   }
@@ -338,7 +338,7 @@ bool Shelving::take_back(const HistoryRow& row) {
   const auto note = notes_.find(work);
   if ((posts.empty() && has_posted()) || !std::ranges::all_of(posts, is_unchanged) ||
       (row.has_left_note && (note == notes_.end() || note->second != row.note)) ||
-      (row.has_set_status && status != library_.end() && status->second != status_text(row.shown.shelf)))
+      (row.has_set_status && status != library_.end() && status->second != row.shown.shelf))
     return false;
   for (const Post& post : posts) community_.remove(post);
   take_off_shelves(row);

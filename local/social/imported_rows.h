@@ -48,7 +48,8 @@ class Shelving {
   struct Copy {  // a book of the viewer's library that is no work's yet
     Id book;
     model::BookMetadata file;
-    std::optional<std::string> status, started_on, finished_on;
+    std::optional<model::Shelf> status;
+    std::optional<std::string> started_on, finished_on;
   };
 
   void match(HistoryRow& row) const;
@@ -60,12 +61,12 @@ class Shelving {
   std::vector<Post> own_posts(const Id& work) const;  // the newest first
 
   Community community_;
-  std::map<Id, std::string> library_;             // the reading status of works, as the viewer's computers have it
-  std::set<Id> dated_;                            // works of which a day is known on which they were read
-  std::map<Id, model::EntityState> books_;        // that are linked with these works
-  std::map<Id, std::string> notes_;               // and their private notes
-  std::set<std::pair<Id, std::string>> shelved_;  // where they stand, or once stood
-  std::multimap<std::string, Copy> copies_;       // by their match_key
+  std::map<Id, std::optional<model::Shelf>> library_;  // the reading status of works, as the viewer's computers have it
+  std::set<Id> dated_;                                 // works of which a day is known on which they were read
+  std::map<Id, model::EntityState> books_;             // that are linked with these works
+  std::map<Id, std::string> notes_;                    // and their private notes
+  std::set<std::pair<Id, std::string>> shelved_;       // where they stand, or once stood
+  std::multimap<std::string, Copy> copies_;            // by their match_key
 };
 
 }  // namespace local::social

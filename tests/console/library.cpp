@@ -8,6 +8,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/undo.h"
 #include "core/model/library/metadata_form.h"
+#include "core/sync/reading.h"
 #include "tests/console/commands.h"
 #include "tests/console/computer.h"
 
@@ -63,8 +64,8 @@ void show(const std::optional<model::UndoToast>& toast) {
 }
 
 void status(Computer& computer, const Arguments& arguments) {
-  show(computer.result(
-      computer.features.clients().undo->setReadingStatusUndoable(parse_id(arguments[0]), arguments[1], false)));
+  show(computer.result(computer.features.clients().undo->setReadingStatusUndoable(
+      parse_id(arguments[0]), core::sync::read_status(arguments[1]), false)));
 }
 
 std::shared_ptr<interface::ReaderBook> open_book(Computer& computer, const std::string& id) {

@@ -67,8 +67,9 @@ auto FakeCoreClient::browse(model::BrowseScope scope, std::string text, model::B
 core::Call<model::GroupedBooks> FakeCoreClient::browseGrouped(model::BrowseScope scope, std::string text,
                                                               model::BookSort sort, model::GroupKey key) {
   return library_.later("browseGrouped", [&] {
-    std::map<Id, std::string> statuses;
-    for (const auto& [book, reading] : library_.reading) statuses[book] = reading.status.value_or("");
+    std::map<Id, model::Shelf> statuses;
+    for (const auto& [book, reading] : library_.reading)
+      if (reading.status) statuses[book] = *reading.status;
     Books books = find(scope, text, sort);
     auto groups = model::group_books(books, key, statuses);
     return model::GroupedBooks{std::move(books), std::move(groups)};

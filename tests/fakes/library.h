@@ -68,7 +68,8 @@ class FakeLibrary {
   std::vector<model::BookSummary> books = three_books();
   std::vector<model::SmartShelf> shelves;
   std::vector<model::Highlight> highlights;
-  std::map<core::Id, model::BookReadingInfo> reading = {{id(1), {.status = "reading"}}, {id(2), {.status = "read"}}};
+  std::map<core::Id, model::BookReadingInfo> reading = {{id(1), {.status = model::Shelf::reading}},
+                                                        {id(2), {.status = model::Shelf::read}}};
 
   std::map<std::string, core::CoreError> errors;
   int asked(const std::string& method) const {

@@ -16,19 +16,19 @@ core::Call<std::vector<model::BoardColumn>> FakeReadingClient::readingBoard(mode
   });
 }
 
-bool FakeReadingClient::isRead(const core::Id& book) { return library_.reading[book].status == "read"; }
+bool FakeReadingClient::isRead(const core::Id& book) { return library_.reading[book].status == model::Shelf::read; }
 
 core::Result<model::BookReadingInfo> FakeReadingClient::bookReading(const core::Id& book) {
   return library_.now("bookReading", [&] { return library_.reading[library_.book(book).id]; });
 }
 
-core::Call<void> FakeReadingClient::setReadingStatus(core::Id book, std::optional<std::string> status) {
+core::Call<void> FakeReadingClient::setReadingStatus(core::Id book, std::optional<model::Shelf> status) {
   return library_.later("setReadingStatus", [&] { library_.reading[library_.book(book).id].status = status; });
 }
 
 core::Call<void> FakeReadingClient::markAsRead(core::Id book) {
   return library_.later("markAsRead", [&] {
-    library_.reading[library_.book(book).id].status = "read";
+    library_.reading[library_.book(book).id].status = model::Shelf::read;
     dismissMarkReadPrompt(book);
   });
 }

@@ -16,7 +16,7 @@ class FakeReadingClient final : public interface::ReadingClient {
   core::Call<std::vector<model::BoardColumn>> readingBoard(model::BoardSort) override;
   bool isRead(const core::Id& book) override;
   core::Result<model::BookReadingInfo> bookReading(const core::Id& book) override;
-  core::Call<void> setReadingStatus(core::Id book, std::optional<std::string> status) override;
+  core::Call<void> setReadingStatus(core::Id book, std::optional<model::Shelf> status) override;
   core::Call<void> markAsRead(core::Id book) override;
 
   bool readingLogAvailable() override { return true; }

@@ -234,8 +234,8 @@ std::optional<model::WorkShelf> FakeSocialClient::whereItStands(const core::Id& 
   const auto copy = std::ranges::find(library_.books, work, &model::BookSummary::work_id);
   const auto reading = copy == library_.books.end() ? std::nullopt : look_up(library_.reading, copy->id);
   model::WorkShelf now = said.value_or(model::WorkShelf());
-  json::Error none;
-  if (!reading || !json::from_value(json::Value(reading->status.value_or("")), now.shelf, none)) return said;
+  if (!reading || !reading->status) return said;
+  now.shelf = *reading->status;
   if (reading->finished_at) now.finished_on = reading->finished_at->substr(0, 10);
   return now;
 }

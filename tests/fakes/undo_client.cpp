@@ -28,7 +28,7 @@ core::Call<model::UndoToast> FakeUndoClient::deleteHighlightUndoable(Id id, bool
 }
 
 core::Call<std::optional<model::UndoToast>> FakeUndoClient::setReadingStatusUndoable(Id id,
-                                                                                     std::optional<std::string> status,
+                                                                                     std::optional<model::Shelf> status,
                                                                                      bool assistive) {
   return library_.later("setReadingStatusUndoable", [&]() -> std::optional<model::UndoToast> {
     const std::string title = library_.book(id).metadata.title;

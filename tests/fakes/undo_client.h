@@ -15,7 +15,7 @@ class FakeUndoClient final : public interface::UndoClient {
 
   core::Call<model::UndoToast> deleteBooksUndoable(std::vector<Id> ids, bool assistive) override;
   core::Call<model::UndoToast> deleteHighlightUndoable(Id id, bool assistive) override;
-  core::Call<std::optional<model::UndoToast>> setReadingStatusUndoable(Id id, std::optional<std::string> status,
+  core::Call<std::optional<model::UndoToast>> setReadingStatusUndoable(Id id, std::optional<model::Shelf> status,
                                                                        bool assistive) override;
   core::Call<model::UndoToast> removeFromCollectionUndoable(std::vector<Id> ids, std::string collection,
                                                             bool assistive) override;

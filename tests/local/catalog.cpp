@@ -65,7 +65,7 @@ TEST_F(SampleWorld, AnOwnedBookIsTheSuggestedWorkThatItsReaderShelvesUnlessTheyR
     get(clients.rate_read->setWorkShelf(id_of("work", title), model::Shelf::want_to_read, {}, "2023-11-14"));
   get(clients.core->sync([](auto) {}));
   EXPECT_EQ(match_of(books["Pride and Prejudice"]) + match_of(books["The Time Machine"]), "linkednone");
-  EXPECT_EQ(get(clients.reading->bookReading(books["Pride and Prejudice"])).status, "want_to_read");
+  EXPECT_EQ(get(clients.reading->bookReading(books["Pride and Prejudice"])).status, model::Shelf::want_to_read);
 }
 
 TEST_F(SampleWorld, TitlesTellNamesakesApart) {

@@ -167,8 +167,8 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   const Id dune = add("Dune", "Frank Herbert"), emma = add("Emma", "Jane Austen"),
            persuasion = add("Persuasion", "Jane Austen"), bone = add("Bone", "Jeff Smith"),
            eyes = add("Bone: Eyes of the Storm", "Jeff Smith");
-  get(clients.reading->setReadingStatus(emma, "reading"));
-  get(clients.reading->setReadingStatus(persuasion, "read"));
+  get(clients.reading->setReadingStatus(emma, model::Shelf::reading));
+  get(clients.reading->setReadingStatus(persuasion, model::Shelf::read));
   const auto finished = [&] {
     return get(clients.reading->bookReading(persuasion)).finished_at.value_or("").substr(0, 10);
   };
@@ -187,7 +187,7 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
     for (const Id& book : {dune, emma, angel, bars}) {
       const Id of = get(clients.core->book(book)).work_id.value();
       const auto rating = get(clients.social->workPage(of)).my_rating;
-      lines.push_back(get(clients.reading->bookReading(book)).status.value_or("none") + " " +
+      lines.push_back(model::status_word(get(clients.reading->bookReading(book)).status) + " " +
                       std::to_string(rating ? rating->half_stars : 0));
     }
     return lines;

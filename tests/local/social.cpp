@@ -246,7 +246,7 @@ TEST_F(Community, TheSampleReadersShowInTheCatalogAndHavePicturesAndAShelf) {
   const auto entries =
       get(ann.clients.book_page->seriesPage(local::sample::id_of("series", "Sherlock Holmes"))).entries;
   EXPECT_EQ(entries.front().rating_count, 14);
-  EXPECT_EQ(entries.back().status, "want_to_read");
+  EXPECT_EQ(entries.back().status, model::Shelf::want_to_read);
   EXPECT_EQ(get(ann.clients.book_page->authorProfile("Arthur Conan Doyle", {})).value().readers_count, 15);
 
   EXPECT_TRUE(get(ann->avatar(ann->avatarURL("mira_reads", 64).value())).starts_with("\xFF\xD8"));

@@ -49,12 +49,12 @@ View BookHeading(LibraryModel& library, const model::BookPage& data) {
 }
 
 View HeroProgress(BookPageModel& page) {
-  if (!page.percent() || page.reading->status != "reading") return {};
+  if (!page.percent() || page.reading->status != model::Shelf::reading) return {};
   return ProgressLine{*page.percent(), model::progress_label(*page.reading->progress)};
 }
 
 static View shelfMenu(BookPageModel& page) {
-  const std::optional<std::string> status = page.reading->status;
+  const std::optional<model::Shelf> status = page.reading->status;
   const std::string title(status ? model::reading_title(status) : "Add to Shelf");
   return Menu(Label(title, status ? "bookmark.fill" : "plus"),
               ForEach(model::reading_columns(),

@@ -181,9 +181,9 @@ View WorkShelfMenu(LibraryModel& library, const core::Id& id) {
   if (!library.clients.social || !library.clients.rate_read) return {};
   RateReadModel& work = library.get<RateRead>().of(id);
   const std::optional<model::Shelf> current = work.shelf();
-  const std::string title(current ? shelf_title(*current) : "Add to Shelf");
+  const std::string title(current ? reading_title(current) : "Add to Shelf");
   const auto item = [&](model::Shelf shelf) {
-    const std::string name(shelf_title(shelf));
+    const std::string name(reading_title(shelf));
     return Button(shelf == current ? Label(name, "checkmark") : Text(name), [&work, shelf] { work.setShelf(shelf); });
   };
   return Menu(Label(title, current ? "bookmark.fill" : "plus"), ForEach(model::shelf_options(), item))

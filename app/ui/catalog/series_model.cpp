@@ -26,8 +26,7 @@ SeriesPageModel::SeriesPageModel(LibraryModel& owner, core::Id series, std::stri
 
 model::SeriesEntry SeriesPageModel::shown(model::SeriesEntry entry) const {
   if (!canWantToRead(entry)) return entry;
-  if (const auto shelf = library.get<RateRead>().of(entry.work_id).shelf())
-    entry.status = *json::to_value(*shelf).text();
+  entry.status = library.get<RateRead>().of(entry.work_id).shelf();
   return entry;
 }
 

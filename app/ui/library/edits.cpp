@@ -107,7 +107,7 @@ void Edits::setGenreHidden(const std::string& genre, bool hidden, const core::Id
            });
 }
 
-void Edits::setReadingStatus(const core::Id& book, const std::optional<std::string>& status, Action ended) {
+void Edits::setReadingStatus(const core::Id& book, std::optional<model::Shelf> status, Action ended) {
   const auto answered = [this, ended = std::move(ended)](const auto& done) {
     if (ended) ended();
     if (!done) return library_.toasts.failure(model::optimistic_failure("change the reading status", done.error()));

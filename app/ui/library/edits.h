@@ -29,7 +29,7 @@ class Edits {
   void addTag(const std::string& tag, const core::Id& book);
   void setGenreHidden(const std::string& genre, bool hidden, const core::Id& book);
   // Also of a work without a copy. A failure is a toast; `ended` is called either way.
-  void setReadingStatus(const core::Id& book, const std::optional<std::string>& status, Action ended = {});
+  void setReadingStatus(const core::Id& book, std::optional<model::Shelf> status, Action ended = {});
 
   // Selects the new shelf. `ended` gets what was wrong with it, if anything.
   void createShelf(const std::string& name, const std::string& query,

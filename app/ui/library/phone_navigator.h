@@ -36,7 +36,7 @@ struct Books {
   bool operator==(const Books&) const = default;
 };
 struct ReadingShelf {
-  std::optional<std::string> status{};
+  std::optional<model::Shelf> status{};
   bool operator==(const ReadingShelf&) const = default;
 };
 struct Facets {

@@ -9,10 +9,7 @@
 namespace app {
 
 std::optional<std::string> ListedWork::status() const {
-  if (shelf == "reading") return "Reading";
-  if (shelf == "read") return "Read";
-  if (shelf == "want_to_read") return "Want to Read";
-  if (shelf == "abandoned") return "Did Not Finish";
+  if (shelf) return std::string(shelf == model::Shelf::reading ? "Reading" : model::reading_title(shelf));
   if (copy) return "In your library";
   return {};
 }

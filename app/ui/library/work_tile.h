@@ -11,7 +11,8 @@ struct ListedWork {
   core::Id work;
   std::optional<core::Id> copy;  // in the library
   std::string title;
-  std::optional<std::string> author, shelf;
+  std::optional<std::string> author;
+  std::optional<model::Shelf> shelf;
 
   std::optional<std::string> status() const;  // "Reading"; without a shelf "In your library", or nothing
   BookCover cover(double width) const;

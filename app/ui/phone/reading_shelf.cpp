@@ -64,8 +64,9 @@ struct Card {
 
   View body() const {
     SwipeActions swipes;
-    if (status != "read")
-      swipes.leading.push_back({"Mark as Read", "checkmark", moveTo("read"), ButtonRole::normal, QvlColor::accent});
+    if (status != model::Shelf::read)
+      swipes.leading.push_back(
+          {"Mark as Read", "checkmark", moveTo(model::Shelf::read), ButtonRole::normal, QvlColor::accent});
     if (status) swipes.trailing.push_back({"Remove from Shelf", "bookmark.slash", moveTo({}), ButtonRole::destructive});
     return swipeable(menuWithPreview(listRow(ShelfCardRow(card), open()).label(accessibility_label(card)), menu(),
                                      MenuPreview(cardCover(card, 0), progressOf(card))),
@@ -101,7 +102,7 @@ struct ReadingShelf {
 
 }  // namespace
 
-View PhoneReadingShelf(LibraryModel& library, const Status& status) {
+View PhoneReadingShelf(LibraryModel& library, Status status) {
   return View(ReadingShelf{library.get<ReadingBoardModel>(), status}).title(std::string(model::reading_title(status)));
 }
 

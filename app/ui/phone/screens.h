@@ -19,7 +19,7 @@ View PhoneProfileView(LibraryModel&);
 View PhoneExploreView(LibraryModel&);
 
 View PhoneBookList(LibraryModel&, const SidebarItem&);
-View PhoneReadingShelf(LibraryModel&, const std::optional<std::string>& status);
+View PhoneReadingShelf(LibraryModel&, std::optional<model::Shelf> status);
 View PhoneFacetList(LibraryModel&, PhoneFacetKind);
 
 View PhoneHighlightsHome(LibraryModel&);  // with its search field

@@ -396,7 +396,8 @@ void ReaderModel::endNotice() {
 
 void ReaderModel::acceptOffer() {
   if (const auto* offer = shown<ReaderNotice::Offer>()) {
-    if (offer->readsAgain) job_.run(reading_->setReadingStatus(id, "reading"), [](const core::Result<void>&) {});
+    if (offer->readsAgain)
+      job_.run(reading_->setReadingStatus(id, model::Shelf::reading), [](const core::Result<void>&) {});
     go(offer->to);
   }
   endNotice();

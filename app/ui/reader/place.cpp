@@ -100,7 +100,7 @@ Trail::Kept Trail::kept(const std::optional<model::ReaderPosition>& now) const {
 // Many novels end before their file does, which goes on with other books of the publisher.
 bool isFinished(const model::BookReadingInfo& reading) {
   const auto& place = reading.progress;
-  if (reading.status != "read" || !place || place->reached_end) return reading.status == "read";
+  if (reading.status != model::Shelf::read || !place || place->reached_end) return reading.status == model::Shelf::read;
   const auto left = core::parse_time(place->updated_at);
   return left && reading.finished_at >= core::day_text(core::local_day(*left));
 }

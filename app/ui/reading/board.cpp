@@ -32,7 +32,7 @@ Places matching(const std::vector<model::BoardCard>& cards, std::string_view typ
   return found;
 }
 
-std::string idOf(const model::BoardColumn& column) { return "column-" + column.status.value_or("none"); }
+std::string idOf(const model::BoardColumn& column) { return "column-" + model::status_word(column.status); }
 
 struct ReadingColumnView {
   ReadingBoardModel& board;
@@ -148,7 +148,7 @@ struct Board final : Place {
   View rows() override { return Row(rowId(), Label("Reading", "rectangle.split.3x1")); }
   void selected(const std::string&) override { board().search = std::string(); }
   void openOnPhone(PhoneNavigator& phone, const SidebarItem&) override {
-    phone.show(route::ReadingShelf{"reading"}, PhoneTab::library);
+    phone.show(route::ReadingShelf{model::Shelf::reading}, PhoneTab::library);
   }
   std::string title(const std::string&) override { return "Reading"; }
   View content(const std::string&) override { return ReadingBoardView{board()}; }

@@ -50,7 +50,7 @@ std::optional<std::size_t> ReadingBoardModel::columnIndex(const core::Id& card) 
   return {};
 }
 
-void ReadingBoardModel::move(const core::Id& id, const Status& status, bool byKeys) {
+void ReadingBoardModel::move(const core::Id& id, Status status, bool byKeys) {
   const auto from = columnIndex(id);
   if (!from || columns.peek()[*from].status == status) return;
   columns.edit([&](std::vector<BoardColumn>& all) {
@@ -72,10 +72,10 @@ void ReadingBoardModel::move(const core::Id& id, const Status& status, bool byKe
 
 void ReadingBoardModel::step(const core::Id& card, int by) {
   const auto from = columnIndex(card);
-  if (from && *from + by < columns.peek().size()) move(card, Status(columns.peek()[*from + by].status), true);
+  if (from && *from + by < columns.peek().size()) move(card, columns.peek()[*from + by].status, true);
 }
 
-bool ReadingBoardModel::drop(const std::vector<core::Id>& cards, const Status& status) {
+bool ReadingBoardModel::drop(const std::vector<core::Id>& cards, Status status) {
   const bool any = std::ranges::any_of(cards, [this](const core::Id& card) { return columnIndex(card).has_value(); });
   for (const core::Id& card : cards) move(card, status);
   return any;

@@ -13,7 +13,7 @@ inline constexpr char boardKind[] = "reading";  // of its SidebarItem
 // Who changes a status or a progress elsewhere calls Browse::reload; the board is read only while a view shows it.
 class ReadingBoardModel final : public AccountModel {
  public:
-  using Status = std::optional<std::string>;
+  using Status = std::optional<model::Shelf>;
   using Prompts = std::vector<model::MarkReadPrompt>;
   explicit ReadingBoardModel(LibraryModel&);
 
@@ -41,9 +41,9 @@ class ReadingBoardModel final : public AccountModel {
   void reload() override;
 
   // Each shows at once. A card that is not on the board, or stands there already, is left alone.
-  void move(const core::Id& card, const Status&, bool byKeys = false);
+  void move(const core::Id& card, Status, bool byKeys = false);
   void step(const core::Id& card, int columns);
-  bool drop(const std::vector<core::Id>& cards, const Status&);  // false: none is on the board
+  bool drop(const std::vector<core::Id>& cards, Status);  // false: none is on the board
 
   void openCard(const model::BoardCard&);
   const model::BoardCard* workCard(const core::Id&) const;  // of a work without a copy

@@ -113,9 +113,9 @@ struct ShelfForm {
   View body() const {
     const Action close = dismiss;
     const Action leave = hasName() ? Action([] {}) : close;
-    const View statuses = ForEach(sheet.options, [&](const PhoneShelfSheet::Option& option) {
-      return choice(option.title, option.id == sheet.current, "largecircle.fill.circle",
-                    [select = sheet.select, id = option.id, leave] { select(id), leave(); });
+    const View statuses = ForEach(sheet.options, [&](PhoneShelfSheet::Status option) {
+      return choice(std::string(model::reading_title(option)), option == sheet.current, "largecircle.fill.circle",
+                    [select = sheet.select, option, leave] { select(option), leave(); });
     });
     const View progress = If(sheet.updateProgress, [&] {
       return Button(Label("Update Progress…", "chart.line.uptrend.xyaxis"),

@@ -52,14 +52,12 @@ View PageReads(LibraryModel&, const PageSubject&);
 
 // shelf_sheet.cpp: a reading status, the reader's shelves and lists for one book, where there is no room for menus
 struct PhoneShelfSheet {
-  struct Option {
-    std::string id, title;
-  };
+  using Status = ReadingBoardModel::Status;
   LibraryModel& library;
   PageSubject subject;
-  std::vector<Option> options;
-  std::optional<std::string> current{};
-  std::function<void(const std::string& id)> select;
+  std::vector<Status> options;
+  Status current{};
+  std::function<void(Status)> select;
   Action updateProgress{};  // null: no such button
   View body() const;
 };

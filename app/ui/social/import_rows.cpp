@@ -50,7 +50,7 @@ static View FilterPicker(ImportModel& import) {
   if (listing.toCheck) choices.push_back({Group::check, "Check these (" + std::to_string(listing.toCheck) + ")"});
   if (listing.hasFailures) choices.push_back({Group::failed, "Not added"});
   for (const model::Shelf shelf : {read, reading, want_to_read, abandoned})
-    if (listing.shelves.contains(shelf)) choices.push_back({shelf, std::string(model::shelf_title(shelf))});
+    if (listing.shelves.contains(shelf)) choices.push_back({shelf, std::string(model::reading_title(shelf))});
   return Picker("Show", import.filter.bind(), std::move(choices));
 }
 

@@ -126,7 +126,7 @@ struct PickUp {
 
   View body() const {
     ReadingBoardModel& board = library->get<ReadingBoardModel>();
-    const auto reading = std::ranges::find(*board.columns, "reading", &model::BoardColumn::status);
+    const auto reading = std::ranges::find(*board.columns, model::Shelf::reading, &model::BoardColumn::status);
     if (reading == board.columns->end() || reading->cards.empty()) return {};
     const model::BoardCard& card = reading->cards.front();
     Action update;

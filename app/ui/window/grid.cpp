@@ -37,7 +37,7 @@ static View readingItem(LibraryModel& library, const model::BookSummary& book, c
 static View currentlyReading(LibraryModel& library, double side) {
   std::vector<View> items;
   for (const model::BoardColumn& column : *library.get<ReadingBoardModel>().columns)
-    if (column.status == "reading")
+    if (column.status == model::Shelf::reading)
       for (const model::BoardCard& card : column.cards)
         if (const model::BookSummary* book = library.browse.find(card.id))
           items.push_back(readingItem(library, *book, card));

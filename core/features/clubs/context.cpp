@@ -86,7 +86,7 @@ void settle(const service::Account& account, const Id& copy, model::ReadingProgr
 }
 
 ClubProgressValue progress_of(const model::BookReading& reading) {
-  ClubProgressValue read{.finished = reading.status == "read"};
+  ClubProgressValue read{.finished = reading.status == model::Shelf::read};
   if (reading.progress) read.percent = static_cast<std::uint8_t>(std::clamp(reading.progress->percent, 0.0, 100.0));
   return read;
 }

@@ -87,7 +87,7 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
   const core::sync::Standing before = standing(account, book);
   if (!read || before.book.fields.contains("reading_status")) return false;
   // Loved books are named in the first steps, on no day, while the import runs.
-  const bool lacks_day = read->day && before.reading.status == "read" && !before.reading.finished_at &&
+  const bool lacks_day = read->day && before.reading.status == model::Shelf::read && !before.reading.finished_at &&
                          account.cache->reading_sessions({&before.work, 1}).empty();
   if (before.shelved.fields.contains("reading_status") && !lacks_day) return false;
   try {

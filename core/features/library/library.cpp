@@ -133,7 +133,7 @@ class Library final : public interface::CoreClient {
                                           model::GroupKey by) override {
     return context_.read([=](service::Account& account) {
       Books books = features::browse(account, scope, text, sort);
-      std::map<Id, std::string> statuses;
+      std::map<Id, model::Shelf> statuses;
       if (by == model::GroupKey::reading_status)
         for (const ReadingEntry& entry : reading_entries(account))
           if (entry.reading.status) statuses.emplace(entry.id, *entry.reading.status);

@@ -49,7 +49,7 @@ std::optional<double> local_lore_progress(const service::Account& account, const
     for (const model::BookSummary& copy : account.cache->books_with({.works = {work}})) {
       try {
         const model::BookReading reading = book_reading(account, copy.id);
-        if (reading.status == "read") return 1;
+        if (reading.status == model::Shelf::read) return 1;
         if (reading.progress)
           furthest = std::max(furthest.value_or(0), std::clamp(reading.progress->percent / 100, 0.0, 1.0));
       } catch (const Failure&) {

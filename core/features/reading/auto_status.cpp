@@ -13,6 +13,7 @@ namespace features {
 
 using core::Id;
 using core::sync::Edits;
+using model::Shelf;
 
 // Progress has set the status of this book or its work, not the reader. The line in the log that came with it tells so
 // also of another computer, and of what was before this start.
@@ -32,7 +33,7 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
   const auto& places = book.reading.sources;
   const auto last = std::ranges::find(places, progress.source, &model::ReadingProgress::source);
   const bool was_at_end = last != places.end() && last->reached_end;
-  const bool ends_read = book.reading.status == "reading" && progress.reached_end && !was_at_end;
+  const bool ends_read = book.reading.status == Shelf::reading && progress.reached_end && !was_at_end;
   const bool is_here = progress.source == core::sync::reader_source(account.cache->replica_id());
   if (is_here && !ends_read && account.reading_notices.lock()->chosen.contains(id)) return {};
   const auto& state = core::sync::work_says_status(book.book, book.shelved) ? book.shelved : book.book;
@@ -45,23 +46,22 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
   if (!action.status) return result;
 
   model::BookReading reading = book.reading;
-  if (action.status == "read") reading.status = "reading";  // who comes to the end has been at it
+  if (action.status == Shelf::read) reading.status = Shelf::reading;  // who comes to the end has been at it
   const std::string read_at = reading_time(progress.updated_at),
                     started_at = reading_time(core::utc_text(core::parse_time(progress.updated_at).value_or(0) / 1000));
   Edits& edits = result.edits;
-  edits = core::sync::set_status(id, reading, action.status, action.status == "read" ? read_at : started_at);
-  if (!reading.started_at && action.status == "read") edits.push_back(book.set("started_at", started_at));
+  edits = core::sync::set_status(id, reading, action.status, action.status == Shelf::read ? read_at : started_at);
+  if (!reading.started_at && action.status == Shelf::read) edits.push_back(book.set("started_at", started_at));
 
-  const auto& [status, started, finished] =
-      std::tie(book.reading.status, book.reading.started_at, book.reading.finished_at);
-  service::StatusChange before{Id::at(clock.unix_ms()), Id::at(clock.unix_ms()), status, started, finished};
+  service::StatusChange before{Id::at(clock.unix_ms()), Id::at(clock.unix_ms()), book.status(), book.reading.started_at,
+                               book.reading.finished_at};
   edits.front().op_id = before.operation;
   before.kept_read = complete(account, edits, book, read_at);
   edits.push_back(
       core::sync::create("reading_event", before.event.text(),
                          core::sync::status_event(id, action.status, core::utc_text(clock.unix_ms() / 1000),
                                                   progress.source, {}, core::sync::auto_origin(progress.source))));
-  result.change = {{before.operation, id, title, status, *action.status, device_name,
+  result.change = {{before.operation, id, title, book.reading.status, *action.status, device_name,
                     "Moved to " + std::string(model::reading_title(action.status)) + " — " + device_name},
                    before};
   return result;

@@ -40,7 +40,7 @@ std::vector<model::BoardColumn> reading_board(const service::Account& account, m
     model::BoardCard& card = sorted.card;
     card = {.id = entry.id, .work_id = entry.work_id, .in_library = entry.in_library, .title = std::move(entry.title)};
     card.authors = std::move(entry.authors);
-    card.status = std::move(entry.reading.status);
+    card.status = entry.reading.status;
     sorted.activity = entry.status_ms;
     if (const auto& progress = entry.reading.progress) {
       card.percent = static_cast<std::uint8_t>(std::clamp(progress->percent, 0.0, 100.0));

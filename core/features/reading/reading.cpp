@@ -28,8 +28,9 @@ using core::sync::Edits;
 using core::sync::Standing;
 using model::BookReading;
 using model::EntityState;
+using model::Shelf;
 using service::StatusChange;
-using Status = std::optional<std::string>;
+using Status = std::optional<Shelf>;
 
 namespace {
 
@@ -57,10 +58,10 @@ void forget_prompt(service::Account& account, const Id& book) {
 }
 
 // `edits` begin with the status.
-StatusChange record_status(service::Account& account, const core::Clock& clock, const Standing& before,
-                           const Status& status, std::optional<double> percent, Edits edits) {
+StatusChange record_status(service::Account& account, const core::Clock& clock, const Standing& before, Status status,
+                           std::optional<double> percent, Edits edits) {
   const BookReading& reading = before.reading;
-  StatusChange change{Id::at(clock.unix_ms()), {}, reading.status, reading.started_at, reading.finished_at};
+  StatusChange change{Id::at(clock.unix_ms()), {}, before.status(), reading.started_at, reading.finished_at};
   edits.front().op_id = change.operation;
   change.kept_read = complete(account, edits, before, reading_time(now(clock)));
   if (before.copy) {  // the log is of books
@@ -70,7 +71,7 @@ StatusChange record_status(service::Account& account, const core::Clock& clock, 
         core::sync::status_event(*before.copy, status, now(clock), core::sync::manual_source, percent)));
   }
   account.cache->record(std::move(edits));
-  if (status == "read") forget_prompt(account, before.id());
+  if (status == Shelf::read) forget_prompt(account, before.id());
   return change;
 }
 
@@ -134,7 +135,7 @@ bool is_one_read(std::string_view time, std::string_view other) {
 std::string end_of_read(const service::Account& account, const core::Clock& clock, const Standing& book) {
   std::string end = reading_time(now(clock));
   const auto day = [](std::string_view time) { return std::optional<std::string>(time.substr(0, 10)); };
-  if (book.reading.status != "reading") return end;
+  if (book.reading.status != Shelf::reading) return end;
   const auto others = account.cache->reading_sessions({&book.work, 1});
   for (const model::ReadingProgress& place : book.reading.sources) {
     if (!place.reached_end || place.source == core::sync::manual_source) continue;
@@ -156,10 +157,10 @@ std::string source_name(const service::Account& account, const model::ReadingPro
 }
 
 std::optional<StatusChange> set_reading_status(service::Account& account, const core::Clock& clock, const Id& id,
-                                               const Status& status) {
+                                               Status status) {
   const Standing before = standing(account, id);
   if (!before.copy && !is_shelved_only(account, id)) throw not_in_library();
-  const std::string time = status == "read" ? end_of_read(account, clock, before) : reading_time(now(clock));
+  const std::string time = status == Shelf::read ? end_of_read(account, clock, before) : reading_time(now(clock));
   Edits edits = core::sync::set_status(before, status, time);
   if (edits.empty()) return {};
   account.reading_notices.lock()->chosen.insert(before.id());
@@ -194,7 +195,7 @@ void mark_as_read(service::Account& account, const core::Clock& clock, const Id&
   const Standing book = find(account, id);
   Edits edits = core::sync::mark_read(id, time_of_place(clock, book));
   std::ranges::find(edits, "finished_at", &model::SyncOp::field)->value = end_of_read(account, clock, book);
-  record_status(account, clock, book, "read", 100, std::move(edits));
+  record_status(account, clock, book, Shelf::read, 100, std::move(edits));
 }
 
 void mark_read_on(service::Account& account, const core::Clock& clock, const Id& id,
@@ -202,7 +203,8 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const Id&
   const Standing book = find(account, id);
   Edits edits = core::sync::mark_read_on(id, book.reading, day, time_of_place(clock, book));
   if (edits.empty()) return;
-  if (book.reading.status != "read") return void(record_status(account, clock, book, "read", 100, std::move(edits)));
+  if (book.reading.status != Shelf::read)
+    return void(record_status(account, clock, book, Shelf::read, 100, std::move(edits)));
   complete(account, edits, book, "");
   account.cache->record(std::move(edits));
 }
@@ -212,16 +214,16 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
   if (percent == 100) return mark_as_read(account, clock, id);
   const Standing book = find(account, id);
   const auto& current = book.reading.progress;
-  const bool is_reading = book.reading.status == "reading";
+  const bool is_reading = book.reading.status == Shelf::reading;
   if (is_reading && current && static_cast<int>(std::clamp(current->percent, 0.0, 100.0)) == percent) return;
 
   const auto progress = core::sync::manual_progress(percent, time_of_place(clock, book));
-  Edits edits = core::sync::set_status(book, "reading", reading_time(now(clock)));
+  Edits edits = core::sync::set_status(book, Shelf::reading, reading_time(now(clock)));
   edits.push_back(core::sync::set_progress(id, progress));
   edits.push_back(
       core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));
   if (is_reading) return account.cache->record(std::move(edits));
-  record_status(account, clock, book, "reading", percent, std::move(edits));
+  record_status(account, clock, book, Shelf::reading, percent, std::move(edits));
 }
 
 static bool stands(const service::Account& account, const service::AutoChange& change) {
@@ -233,7 +235,8 @@ static bool stands(const service::Account& account, const service::AutoChange& c
 static std::vector<model::MarkReadPrompt> open_prompts(service::Account& account) {
   std::vector<model::MarkReadPrompt> prompts = account.reading_notices.lock()->prompts;
   std::erase_if(prompts, [&](const model::MarkReadPrompt& prompt) {
-    if (account.cache->book(prompt.book_id) && book_reading(account, prompt.book_id).status == "reading") return false;
+    if (account.cache->book(prompt.book_id) && book_reading(account, prompt.book_id).status == Shelf::reading)
+      return false;
     account.reading_notices.lock()->forget_prompt(prompt.book_id);
     return true;
   });
@@ -282,7 +285,8 @@ class Reading final : public interface::ReadingClient {
     return context_.read([=](Account& account) { return reading_board(account, sort); });
   }
   bool isRead(const Id& book) override {
-    return context_.now([&](Account& account) { return book_reading(account, book).status == "read"; }).value_or(false);
+    return context_.now([&](Account& account) { return book_reading(account, book).status == Shelf::read; })
+        .value_or(false);
   }
   Result<model::BookReadingInfo> bookReading(const Id& book) override {
     return context_.now([&](Account& account) {
@@ -302,7 +306,7 @@ class Reading final : public interface::ReadingClient {
   }
   Call<void> markAsRead(Id book) override {
     return context_.edit([=, &clock = context_.clock](Account& account) {
-      if (book_reading(account, book).status != "read") return mark_as_read(account, clock, book);
+      if (book_reading(account, book).status != Shelf::read) return mark_as_read(account, clock, book);
       forget_prompt(account, book);  // the question was late: the finish that stands is the one
     });
   }

@@ -39,7 +39,7 @@ std::optional<core::Id> complete(const service::Account& account, core::sync::Ed
 
 // Also of a work on a shelf without a copy. Nothing: it was so already.
 std::optional<service::StatusChange> set_reading_status(service::Account& account, const core::Clock& clock,
-                                                        const core::Id& id, const std::optional<std::string>& status);
+                                                        const core::Id& id, std::optional<model::Shelf> status);
 // Brings status, start and finish back, and takes the change out of the reading log.
 void undo_status_change(service::Account& account, const core::Id& id, const service::StatusChange& change);
 

@@ -33,6 +33,7 @@ using core::Failure;
 using core::Id;
 using core::sync::Edits;
 using core::sync::Standing;
+using model::Shelf;
 
 using Sessions = std::vector<model::ReadingSession>;
 using Text = std::optional<std::string>;
@@ -143,7 +144,7 @@ class Heritage {
   // The work takes over where its last copy stands.
   void take_all(const model::BookMetadata& book, const std::vector<std::string>& shelves) {
     name(book);
-    set_status(before_.reading.status);
+    set_status(before_.status());
     set("started_at", before_.reading.started_at);
     set("finished_at", before_.reading.finished_at);
     const model::BookPersonal own = personal_of_all();
@@ -158,7 +159,7 @@ class Heritage {
 
   // What the work said before its copy came must not come back.
   void end_overtaken() {
-    if (core::sync::text_of(before_.shelved, "reading_status") != before_.reading.status) set_status({});
+    if (core::sync::value_of(before_.shelved, "reading_status") != before_.status()) set_status({});
     if (before_.shelved.fields.contains("private_note")) set("private_note", personal_of_all().private_note);
   }
 
@@ -175,9 +176,9 @@ class Heritage {
   }
 
   // A moment older than that of the copy, which speaks again if its deletion is undone.
-  void set_status(const Text& status) {
+  void set_status(const json::Value& status) {
     const auto of_copy = before_.book.fields.find("reading_status");
-    if (status == core::sync::text_of(before_.shelved, "reading_status") || of_copy == before_.book.fields.end())
+    if (status == core::sync::value_of(before_.shelved, "reading_status") || of_copy == before_.book.fields.end())
       return;
     model::Hlc stamp = of_copy->second.hlc;
     if (stamp.counter)
@@ -187,7 +188,8 @@ class Heritage {
     stamp.replica = account_.cache->replica_id();
     set("reading_status", status);
     const auto own = before_.shelved.fields.find("reading_status");
-    if (status && own != before_.shelved.fields.end() && own->second.hlc >= stamp) return;  // it would not count
+    if (!status.is_null() && own != before_.shelved.fields.end() && own->second.hlc >= stamp)
+      return;  // it would not count
     edits_.back().hlc = stamp.text();
   }
 
@@ -236,11 +238,11 @@ Edits settle_match(const service::Account& account, const Id& book, std::string_
   const auto status = says.fields.find("reading_status");
   Sessions sessions = sessions_of(account, now);
   std::vector<std::string> ends;
-  if (now.reading.status == "read") ends.push_back(now.reading.finished_at.value_or(""));
+  if (now.reading.status == Shelf::read) ends.push_back(now.reading.finished_at.value_or(""));
   for (const Standing& part : parts) {
     if (status == says.fields.end() || !is_unseen(status->second)) break;
     const Text& end = part.reading.finished_at;
-    if (part.reading.status != "read" || !end ||
+    if (part.reading.status != Shelf::read || !end ||
         std::ranges::any_of(ends, [&](const std::string& other) { return is_one_read(*end, other); }))
       continue;
     ends.push_back(*end);
@@ -273,7 +275,8 @@ Edits keep_unheard_read(const service::Account& account, const Id& book) {
   if (!about || !link) return {};
   const Id work = Id::parse(*link);
   const Standing before{work, book, state, cache.shelved_work(work).value_or(model::EntityState())};
-  if (before.reading.status != "read" || core::sync::text_of(before.shelved, "reading_status") == "read" ||
+  if (before.reading.status != Shelf::read ||
+      core::sync::read_status(core::sync::value_of(before.shelved, "reading_status")) == Shelf::read ||
       cache.book_of_work(work))
     return {};
   Edits edits;
@@ -306,7 +309,7 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
     // stay say nothing.
     std::ranges::stable_sort(copies, std::greater(), [](const auto& copy) {
       const model::BookReading& reading = copy.second.reading;
-      return std::pair(reading.status == "read", reading.finished_at);
+      return std::pair(reading.status == Shelf::read, reading.finished_at);
     });
     const auto [first, last] = staying.equal_range(work);
     if (first != last) {  // one of them goes on with the note
@@ -316,14 +319,14 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
         edits.push_back(core::sync::set_field("book", other, "private_note", note));
     }
     bool speaks = std::none_of(first, last, [&](const auto& copy) {
-      return !for_good || standing_alone(account, copy.second).reading.status;
+      return !for_good || !standing_alone(account, copy.second).status().is_null();
     });
     for (const auto& [book, before] : copies) {
       const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
       const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });
       Heritage heritage(edits, before, account);
       if (std::exchange(speaks, false)) {
-        if (before.reading.status == "read" || has_finished(reads))
+        if (before.reading.status == Shelf::read || has_finished(reads))
           heritage.take_all(book.metadata, book.collections);
         else
           heritage.end_overtaken();

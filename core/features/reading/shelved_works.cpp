@@ -41,10 +41,10 @@ bool is_shelved_only(const service::Account& account, const Id& id) {
 }
 
 std::optional<Id> shelve_work(service::Account& account, const core::Clock& clock, const Id& work,
-                              const std::optional<std::string>& status, const std::optional<std::string>& day,
+                              std::optional<model::Shelf> status, const std::optional<std::string>& day,
                               const model::WorkSnapshot& about) {
   if (const auto copy = library_copy_of(account, work)) {
-    if (status == "read")
+    if (status == model::Shelf::read)
       mark_read_on(account, clock, *copy, day);
     else
       set_reading_status(account, clock, *copy, status);

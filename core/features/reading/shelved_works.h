@@ -20,7 +20,7 @@ bool is_shelved_only(const service::Account& account, const core::Id& id);
 // Puts a work on a reading shelf, or takes it off: its copy, else the work itself. `day` is when it was finished, for
 // the status "read"; without one the finish stays as it is. Gives the copy.
 std::optional<core::Id> shelve_work(service::Account& account, const core::Clock& clock, const core::Id& work,
-                                    const std::optional<std::string>& status, const std::optional<std::string>& day,
+                                    std::optional<model::Shelf> status, const std::optional<std::string>& day,
                                     const model::WorkSnapshot& about);
 
 // A book of the library, or a work on a reading shelf without a copy, with what is shown of its reading.

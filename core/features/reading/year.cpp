@@ -21,6 +21,7 @@ namespace {
 using core::Id;
 using model::EntityState;
 using model::GoalPace;
+using model::Shelf;
 
 GoalPace pace(std::uint32_t read, std::optional<std::uint32_t> goal, int year, core::Day today) {
   if (!goal) return {};
@@ -60,13 +61,13 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
   };
   std::set<std::pair<Id, std::string>> counted;  // works and days
   for (const ReadingEntry& entry : reading_entries(account)) {
-    const auto& status = entry.reading.status;
-    result.reading_now += status == "reading";
-    result.want_to_read += status == "want_to_read";
-    result.read_all_time += status == "read";
+    const auto status = entry.reading.status;
+    result.reading_now += status == Shelf::reading;
+    result.want_to_read += status == Shelf::want_to_read;
+    result.read_all_time += status == Shelf::read;
     // Taken out: of two copies of a work, one has its sessions.
     const auto node = sessions.extract(entry.work_id.value_or(entry.id));
-    if (!node && status != "read") continue;
+    if (!node && status != Shelf::read) continue;
     for (const model::WorkRead& read :
          core::sync::reads(node ? node.mapped() : std::vector<model::ReadingSession>(), entry.reading)) {
       if (!read.finished_on || !read.finished_on->starts_with(prefix)) continue;

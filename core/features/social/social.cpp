@@ -1,5 +1,7 @@
 #include "core/interface/social.h"
 
+#include <utility>
+
 #include "core/api_client/profiles.h"
 #include "core/api_client/reviews.h"
 #include "core/base/merge.h"
@@ -38,12 +40,7 @@ void put_where_it_stands(const service::Account& account, model::FeedItem& item)
   const auto reading = item.work ? work_reading(account, item.work->id) : std::nullopt;
   if (!reading) return;
   auto& mine = item.detail.mine ? *item.detail.mine : item.detail.mine.emplace();
-  const auto said = mine.shelf;
-  model::Shelf shelf{};
-  json::Error unknown;
-  mine.shelf.reset();
-  if (json::from_value(json::Value(reading->status), shelf, unknown)) mine.shelf = shelf;
-  if (mine.shelf != said) mine.progress_percent.reset();
+  if (std::exchange(mine.shelf, reading->status) != reading->status) mine.progress_percent.reset();
 }
 
 model::FeedPage known_items(const service::Account& account, model::FeedPage page) {

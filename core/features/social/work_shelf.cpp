@@ -146,8 +146,7 @@ void shelve(service::Account& account, const core::Clock& clock, const model::Re
   if (book)
     mark_read_on(account, clock, *book, status.finished_on);
   else
-    shelve_work(account, clock, status.work.id, *json::to_value(status.shelf).text(), status.finished_on,
-                {status.work.title, authors});
+    shelve_work(account, clock, status.work.id, status.shelf, status.finished_on, {status.work.title, authors});
 }
 
 // False, without a word: the service has accepted it.
@@ -227,7 +226,7 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
 // The day on which an e-reader came to the end of what is still being read.
 Day end_reached(const service::Account& account, const core::Clock& clock, const Id& work) {
   const core::sync::Standing now = standing(account, work);
-  if (now.reading.status != "reading") return {};
+  if (now.reading.status != Shelf::reading) return {};
   std::string day = end_of_read(account, clock, now).substr(0, 10);
   return day < core::day_text(core::local_day(clock.unix_ms())) ? Day(std::move(day)) : std::nullopt;
 }
@@ -304,11 +303,11 @@ std::optional<WorkShelf> where_it_stands(const service::Account& account, const 
                                          const std::optional<WorkShelf>& said) {
   const auto reading = work_reading(account, work);
   if (!reading) return said;
-  if (!reading->status) return {};
+  // A word of a later version, which has told the service what it means.
+  if (!reading->status) return standing(account, work).status().is_null() ? std::nullopt : said;
   WorkShelf now = said.value_or(WorkShelf());
   const bool was_read = said && said->shelf == Shelf::read;
-  json::Error unknown;
-  if (!json::from_value(json::Value(*reading->status), now.shelf, unknown)) return said;
+  now.shelf = *reading->status;
   if (now.shelf != Shelf::read) {
     now.finished_on.reset();
   } else if (const auto day = core::parse_day(reading->finished_at.value_or("").substr(0, 10))) {

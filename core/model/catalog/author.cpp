@@ -116,7 +116,7 @@ AuthorSeriesSummary summary_of(const AuthorSeries& series, const Groups& groups)
   for (const BibliographyGroup& group : groups) {
     if (group.series_id != series.id) continue;
     for (const BibliographyEntry& entry : group.entries) {
-      read += entry.status == "read" && is_main_position(entry.series_index);
+      read += entry.status == Shelf::read && is_main_position(entry.series_index);
       owned += entry.library_book_id.has_value();
     }
   }

@@ -38,7 +38,7 @@ struct BibliographyEntry {
   std::optional<double> series_index;
   std::optional<std::string> position_label;
   std::optional<Id> library_book_id;
-  std::optional<std::string> status;
+  std::optional<Shelf> status;
   std::vector<std::string> coauthors;
   std::optional<std::string> summary;
   bool pending = false;

@@ -23,11 +23,12 @@ JSON_RECORD(Work, F(id), F(title), F(subtitle), F(original_title), F(title_langu
             F(status), F(editions_count), F(cover), F(provenance), F(attributions), F(redirected_from), F(enrichment),
             F(release), F(created_at), F(updated_at))
 JSON_RECORD(SeriesWork, F(id), F(title), F(original_title), F(title_language), F(position), F(label), F(authors),
-            F(first_published), F(cover), F(rating), F(viewer_shelf), F(enrichment))
+            F(first_published), F(cover), F(rating), F(viewer_shelf, tolerant), F(enrichment))
 JSON_RECORD(CatalogSeries, F(id), F(name), F(description), F(authors), F(works), F(total), F(identifiers, dflt),
             F(provenance), F(attributions), F(redirected_from), F(enrichment))
 JSON_RECORD(AuthorWork, F(id), F(title), F(original_title), F(title_language), F(first_published), F(series),
-            F(series_ref), F(cover), F(coauthors, dflt), F(editions_count), F(viewer_shelf), F(summary), F(enrichment))
+            F(series_ref), F(cover), F(coauthors, dflt), F(editions_count), F(viewer_shelf, tolerant), F(summary),
+            F(enrichment))
 JSON_RECORD(AuthorSeries, F(id), F(name), F(works_count), F(total), F(work_ids, dflt))
 JSON_RECORD(AuthorDetail, F(id), F(name), F(sort_name), F(alternate_names, dflt), F(bio), F(birth_date), F(death_date),
             F(photo_url), F(works_count), F(readers_count), F(average_rating), F(identifiers, dflt), F(provenance),

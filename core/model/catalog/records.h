@@ -110,7 +110,7 @@ struct SeriesWork {
   std::optional<std::string> first_published;
   std::optional<CatalogCover> cover;
   std::optional<SeriesRating> rating;
-  std::optional<std::string> viewer_shelf;
+  std::optional<Shelf> viewer_shelf;
   std::optional<Enrichment> enrichment;
 };
 JSON_DECLARE(SeriesWork);
@@ -139,7 +139,8 @@ struct AuthorWork {
   std::optional<CatalogCover> cover;
   std::vector<std::string> coauthors;
   std::uint32_t editions_count = 0;
-  std::optional<std::string> viewer_shelf, summary;
+  std::optional<Shelf> viewer_shelf;
+  std::optional<std::string> summary;
   std::optional<Enrichment> enrichment;
 };
 JSON_DECLARE(AuthorWork);

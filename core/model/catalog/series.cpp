@@ -59,19 +59,19 @@ std::optional<std::string> progress_line(const Entries& main, std::uint32_t read
   const std::string of = " of " + to_string(total);
   if (read >= total) return total < 2 ? "Read" : "All " + to_string(total) + " read";
   if (read > 0) return to_string(read) + of + " read";
-  const auto reading = std::ranges::find(main, "reading", &SeriesEntry::status);
+  const auto reading = std::ranges::find(main, Shelf::reading, &SeriesEntry::status);
   if (reading == main.end()) return {};
   const auto& position = (*reading)->position;
   return (position ? "Reading book " + core::number_text(*position) : "Reading 1") + of;
 }
 
 std::optional<NextUp> next_up(const Entries& main) {
-  const auto after_read = std::ranges::find(main.rbegin(), main.rend(), "read", &SeriesEntry::status).base();
+  const auto after_read = std::ranges::find(main.rbegin(), main.rend(), Shelf::read, &SeriesEntry::status).base();
   const auto next =
-      std::find_if(after_read, main.end(), [](const SeriesEntry* entry) { return entry->status != "abandoned"; });
+      std::find_if(after_read, main.end(), [](const SeriesEntry* entry) { return entry->status != Shelf::abandoned; });
   if (next == main.end()) return {};
   const Id& work = (*next)->work_id;
-  if ((*next)->status == "reading") return NextUp{work, "Continue", NextUpKind::continue_};
+  if ((*next)->status == Shelf::reading) return NextUp{work, "Continue", NextUpKind::continue_};
   return after_read == main.begin() ? NextUp{work, "Start with", NextUpKind::start}
                                     : NextUp{work, "Next up", NextUpKind::next};
 }
@@ -125,7 +125,7 @@ SeriesPage merge_series(const CatalogSeries& series, std::span<const OwnedCopy> 
   Entries main;
   for (const SeriesEntry& entry : page.entries) {
     if (entry.is_main) main.push_back(&entry);
-    page.read_count += entry.is_main && entry.status == "read";
+    page.read_count += entry.is_main && entry.status == Shelf::read;
     page.owned_count += entry.library_book_id.has_value();
     page.pending |= entry.pending;
   }

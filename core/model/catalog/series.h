@@ -20,7 +20,7 @@ struct SeriesEntry {
   std::optional<std::string> position_label, year;
   std::vector<std::string> authors;
   std::optional<Id> library_book_id;
-  std::optional<std::string> status;
+  std::optional<Shelf> status;
   std::optional<float> rating;  // in stars
   std::uint32_t rating_count = 0;
   bool is_main = true, pending = false;

@@ -18,7 +18,7 @@ float stars_of(float half_stars);                                               
 struct OwnedCopy {
   Id book_id;
   std::optional<Id> work_id;
-  std::optional<std::string> status;
+  std::optional<Shelf> status;
   std::string title;
   std::optional<Series> series;
   bool operator==(const OwnedCopy&) const = default;

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "core/base/enumeration.h"
 #include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
@@ -49,11 +50,10 @@ void add_names(std::vector<Entry>& entries, const char* kind, const std::vector<
   for (const std::string& name : names) add_name(entries, kind, name);
 }
 
-void add_status(std::vector<Entry>& entries, const std::string& status) {
-  constexpr std::string_view order[] = {"reading", "want_to_read", "read", "abandoned"};
-  const auto* found = std::ranges::find(order, status);
-  if (found != std::end(order))
-    entries.push_back({"status:" + status, std::string(reading_title(status)), found - order, {}});
+void add_status(std::vector<Entry>& entries, Shelf status) {
+  constexpr std::int64_t ranks[] = {1, 0, 2, 3};  // what is being read stands first
+  entries.push_back(
+      {"status:" + status_word(status), std::string(reading_title(status)), core::row_of(ranks, status), {}});
 }
 
 void add_year(std::vector<Entry>& entries, std::string_view published) {
@@ -71,7 +71,7 @@ void add_month(std::vector<Entry>& entries, std::string_view created) {
   entries.push_back({"added:" + month, title, -(year * 12 + number), {}});
 }
 
-std::vector<Entry> entries_of(const BookSummary& book, GroupKey by, const std::map<Id, std::string>& statuses) {
+std::vector<Entry> entries_of(const BookSummary& book, GroupKey by, const std::map<Id, Shelf>& statuses) {
   std::vector<Entry> entries;
   switch (by) {
     case GroupKey::none: entries.push_back({"all", "All Books", 0, {}}); break;
@@ -119,7 +119,7 @@ std::string browse_query(const BrowseScope& scope, std::string_view text) {
 }
 
 std::vector<BookGroup> group_books(std::span<const BookSummary> books, GroupKey by,
-                                   const std::map<Id, std::string>& statuses) {
+                                   const std::map<Id, Shelf>& statuses) {
   struct Group {
     Entry entry;
     std::vector<Id> books;

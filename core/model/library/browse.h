@@ -43,6 +43,6 @@ struct LibraryStart {
 // A book stands in each group that it belongs to; those without any come last, in a group of their own. `statuses` are
 // the reading statuses by book, needed only to group by them.
 std::vector<BookGroup> group_books(std::span<const BookSummary> books, GroupKey by,
-                                   const std::map<Id, std::string>& statuses = {});
+                                   const std::map<Id, Shelf>& statuses = {});
 
 }  // namespace model

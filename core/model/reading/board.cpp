@@ -12,7 +12,7 @@ std::string accessibility_label(const BoardCard& card) {
 }
 
 std::vector<BoardColumn> reading_columns() {
-  return {{"want_to_read", {}}, {"reading", {}}, {"read", {}}, {"abandoned", {}}, {}};
+  return {{Shelf::want_to_read, {}}, {Shelf::reading, {}}, {Shelf::read, {}}, {Shelf::abandoned, {}}, {}};
 }
 
 }  // namespace model

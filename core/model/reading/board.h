@@ -18,7 +18,7 @@ struct BoardCard {
   bool in_library = true;
   std::string title;
   std::vector<std::string> authors;
-  std::optional<std::string> status;
+  std::optional<Shelf> status;
   std::optional<std::uint8_t> percent;
   bool approximate = false;
   std::optional<std::string> progress_label, source_name;  // where it was read: "Kobo Libra"
@@ -28,7 +28,7 @@ struct BoardCard {
 std::string accessibility_label(const BoardCard& card);
 
 struct BoardColumn {
-  std::optional<std::string> status;  // its title is reading_title(status)
+  std::optional<Shelf> status;  // its title is reading_title(status)
   std::vector<BoardCard> cards;
   bool operator==(const BoardColumn&) const = default;
 };
@@ -41,7 +41,8 @@ struct ReadingSource {
   bool operator==(const ReadingSource&) const = default;
 };
 struct BookReadingInfo {
-  std::optional<std::string> status, started_at, finished_at;
+  std::optional<Shelf> status;
+  std::optional<std::string> started_at, finished_at;
   std::vector<ReadingSource> sources;
   std::optional<ReadingProgress> progress;  // the one that its card shows
   bool operator==(const BookReadingInfo&) const = default;
@@ -49,7 +50,7 @@ struct BookReadingInfo {
 
 // Whether its reading has begun anew since a device was at its end.
 bool is_read_again(const auto& reading, const ReadingProgress& place) {
-  return place.reached_end && reading.status == "reading" && reading.started_at > place.updated_at;
+  return place.reached_end && reading.status == Shelf::reading && reading.started_at > place.updated_at;
 }
 
 struct ReadingTimelineItem {

@@ -24,8 +24,8 @@ struct MyShelfWork {
   Id work_id;
   std::string title;
   std::vector<std::string> authors;
-  std::optional<std::string> status;  // of reading
-  std::vector<std::string> shelves;   // all that hold it
+  std::optional<Shelf> status;       // of reading
+  std::vector<std::string> shelves;  // all that hold it
   bool operator==(const MyShelfWork&) const = default;
 };
 

@@ -25,12 +25,14 @@ struct ReadingEvent {
   std::string id, book_id, at, kind, source;
   std::optional<double> percent;
   bool approximate = false;
-  std::optional<std::string> status, origin;
+  std::optional<Shelf> status;
+  std::optional<std::string> origin;
 };
 JSON_DECLARE(ReadingEvent);
 
 struct BookReading {
-  std::optional<std::string> status, started_at, finished_at;
+  std::optional<Shelf> status;
+  std::optional<std::string> started_at, finished_at;
   std::optional<ReadingProgress> progress;
   std::vector<ReadingProgress> sources;
   std::uint64_t log_count = 0;
@@ -38,17 +40,18 @@ struct BookReading {
 };
 JSON_DECLARE(BookReading);
 
-// Reading statuses are "want_to_read", "reading", "read" and "abandoned". No status, and any other text, is "No
-// status".
-std::string_view reading_title(const std::optional<std::string>& status);
+// What a later version may have written besides is no status here. It stays stored until the reader chooses another.
+std::string status_word(std::optional<Shelf> status);         // as it is stored: "want_to_read"; else "none"
+std::string_view reading_title(std::optional<Shelf> status);  // "Want to Read", "No status"
 std::string progress_label(const ReadingProgress& progress);  // "42%", "about 42 %", "Reached the end"
 
 // A status that progress in a book has changed by itself. It can be taken back.
 struct ReadingAutoChange {
   Id id, book_id;
   std::string title;
-  std::optional<std::string> from_status;
-  std::string to_status, device_name, message;
+  std::optional<Shelf> from_status;
+  Shelf to_status{};
+  std::string device_name, message;
   bool operator==(const ReadingAutoChange&) const = default;
 };
 

@@ -4,7 +4,7 @@
 
 #include "core/base/time.h"
 #include "core/base/words.h"
-#include "core/model/social/rating.h"
+#include "core/model/reading/status.h"
 
 namespace model {
 namespace {
@@ -148,7 +148,7 @@ std::vector<std::string> import_count_lines(const ImportSummary& summary) {
 
 std::string import_row_status(const ImportedRow& row) {
   switch (row.outcome.value_or(ImportOutcome::unknown)) {
-    case ImportOutcome::added: return row.shelf ? "On " + std::string(shelf_title(*row.shelf)) : "Added";
+    case ImportOutcome::added: return row.shelf ? "On " + std::string(reading_title(row.shelf)) : "Added";
     case ImportOutcome::created: return "Added; waiting for a quick check";
     case ImportOutcome::kept_existing: return "You already had it";
     case ImportOutcome::failed: return row.error.value_or("Couldn’t be added");

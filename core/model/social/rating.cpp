@@ -4,9 +4,7 @@
 #include <cmath>
 
 #include "core/base/text.h"
-#include "core/json/value.h"
 #include "core/model/library/texts.h"
-#include "core/model/reading/status.h"
 
 namespace model {
 
@@ -21,8 +19,6 @@ std::uint8_t half_stars_at(double fraction) {
   if (!std::isfinite(fraction)) return 2;
   return static_cast<std::uint8_t>(std::ceil(std::clamp(fraction * 10, 2.0, 10.0)));
 }
-
-std::string_view shelf_title(Shelf shelf) { return reading_title(*json::to_value(shelf).text()); }
 
 std::string finished_label(std::string_view day) { return "Finished " + friendly_date(day); }
 

@@ -14,7 +14,6 @@ namespace model {
 std::string rating_label(std::optional<std::uint8_t> half_stars);  // "4½ stars", "Not rated"
 std::uint8_t half_stars_at(double fraction);  // where somebody taps, along five stars; at least one star
 
-std::string_view shelf_title(Shelf shelf);
 std::string finished_label(std::string_view day);  // "Finished 5 March 2024"
 
 // The day on which a book was read, as it is stored, or what is wrong.

@@ -15,6 +15,6 @@ std::optional<std::string> followed_by_text(const MutualFollowers& mutuals);    
 
 std::string stars_label(std::optional<double> half_stars);  // "3½ stars", "No rating"; of a mean "3.7 stars"
 std::string_view rating_prompt_title(bool has_rating);
-std::span<const Shelf> shelf_options();  // in the order of menus; each reads as its shelf_title
+std::span<const Shelf> shelf_options();  // in the order of menus
 
 }  // namespace model

@@ -177,9 +177,7 @@ struct Twins : testing::Test {
   }
   std::string anyShelf() { return any(Texts{"Summer", "summer", "Best", "Sea"}); }
   std::string anyTag() { return any(Texts{"fine", "Fine", "old", "dry"}); }
-  std::optional<std::string> anyStatus() {
-    return any(std::vector<std::optional<std::string>>{"want_to_read", "reading", "read", "abandoned", {}});
-  }
+  std::optional<model::Shelf> anyStatus() { return any(model::reading_columns()).status; }
 
   // What a reader does.
   void editBook(Computer&, const model::BookSummary&);
@@ -229,7 +227,7 @@ void Twins::editBook(Computer& at, const model::BookSummary& book) {
     case 7: return say("ends the match of", title), at.form<BookPageModel>(library, book.id).unlink();
     case 8: {
       const auto status = anyStatus();
-      return say("sets", title, "to", status.value_or("none")), library.edits.setReadingStatus(book.id, status);
+      return say("sets", title, "to", model::status_word(status)), library.edits.setReadingStatus(book.id, status);
     }
   }
 }
@@ -397,7 +395,7 @@ void Twins::go(Computer& at, const std::vector<model::BookSummary>& books) {
       settle(), settle();
       const auto book = any(books);
       const auto status = anyStatus();
-      say("and drags “" + book.metadata.title + "” to", status.value_or("none"));
+      say("and drags “" + book.metadata.title + "” to", model::status_word(status));
       library.get<ReadingBoardModel>().move(book.id, status);
     }
   }

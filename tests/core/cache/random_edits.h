@@ -33,8 +33,7 @@ class RandomEdits {
     const core::Id book = one_of('b'), work = one_of('c'), shelf = one_of('d');
     const model::EntityState of_book = cache.entity_state(book.text()), of_work = cache.entity_state(work.text());
     const Entity as_book{"book", book, of_book}, as_work{"shelved_work", work, of_work};
-    const char* const statuses[] = {"want_to_read", "reading", "read", "abandoned"};
-    const auto status = maybe(std::string(statuses[pick(4)]));
+    const auto status = maybe(model::Shelf(pick(4)));
     const auto day = core::day_text(core::Day(std::chrono::days(19'000 + pick(9))));
 
     switch (pick(17)) {

@@ -3,6 +3,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/model/reading/board.h"
 #include "core/sync/edits.h"
 #include "core/sync/locator.h"
 #include "core/sync/reading.h"
@@ -201,8 +202,7 @@ TEST_F(Reading, EveryEditThatIsMadeIsRecorded) {
     const auto work_state = cache.shelved_work(work);
     const model::EntityState any_work = work_state.value_or(model::EntityState());
     const Entity in_library{"book", book, book_state}, shelved{"shelved_work", work, any_work};
-    const std::optional<std::string> statuses[] = {{}, "want_to_read", "reading", "read", "abandoned"};
-    const auto status = statuses[pick(5)];
+    const auto status = model::reading_columns()[pick(5)].status;
     const model::BookReading reading = merged_reading(book_state, any_work);
     const std::string name = names[pick(names.size())];
     if (const auto cleaned = clean_element(word(230))) names.push_back(*cleaned);

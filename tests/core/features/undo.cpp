@@ -28,12 +28,12 @@ struct Undo : testing::Test, support::Desk {
         all += '\n';
       }
       const auto reading = get(clients.reading->bookReading(book.id));
-      for (const auto& text : {reading.status, reading.started_at, reading.finished_at})
-        all += text.value_or("-") + ' ';
+      all += status_word(reading.status) + ' ';
+      for (const auto& time : {reading.started_at, reading.finished_at}) all += time.value_or("-") + ' ';
       for (const auto& item : get(clients.reading->readingTimeline(book.id))) all += item.at + item.label;
     }
     for (const model::BoardColumn& column : get(clients.reading->readingBoard(model::BoardSort::title)))
-      for (const model::BoardCard& card : column.cards) all += card.title + column.status.value_or("-");
+      for (const model::BoardCard& card : column.cards) all += card.title + status_word(column.status);
     if (work)
       for (const model::WorkRead& read : get(clients.reading_sessions->workReads(work)).reads)
         all += read.started_on.value_or("-") + read.finished_on.value_or("-");
@@ -55,10 +55,10 @@ TEST_F(Undo, BringsBackEveryFieldMembershipAndDate) {
            sanditon = add_book({{"title", "Sanditon"}});
   get(clients.core->replaceTags(emma, {"Novel", "Regency"}));
   get(clients.core->setCollection({emma, persuasion}, "Austen", true));
-  get(clients.reading->setReadingStatus(emma, "reading"));
+  get(clients.reading->setReadingStatus(emma, model::Shelf::reading));
   clock.advance(240h);
   get(clients.reading->markAsRead(emma));
-  get(clients.reading->setReadingStatus(persuasion, "reading"));
+  get(clients.reading->setReadingStatus(persuasion, model::Shelf::reading));
   const Id quote = get(clients.highlights->createHighlight({emma, "Handsome, clever, and rich", "Her"})).id;
   const Id shelf = get(clients.core->createShelf("Novels", "tag:novel", {})).id;
   work = Id::random();
@@ -73,11 +73,12 @@ TEST_F(Undo, BringsBackEveryFieldMembershipAndDate) {
       {"Deleted 2 books", [&] { return get(client.deleteBooksUndoable({emma, Id::random(), emma, sanditon}, false)); }},
       {"Highlight deleted", [&] { return get(client.deleteHighlightUndoable(quote, false)); }},
       {"Moved “Emma” to Currently Reading",
-       [&] { return *get(client.setReadingStatusUndoable(emma, "reading", false)); }},
-      {"Moved “Persuasion” to Read", [&] { return *get(client.setReadingStatusUndoable(persuasion, "read", false)); }},
+       [&] { return *get(client.setReadingStatusUndoable(emma, model::Shelf::reading, false)); }},
+      {"Moved “Persuasion” to Read",
+       [&] { return *get(client.setReadingStatusUndoable(persuasion, model::Shelf::read, false)); }},
       {"Removed “Emma” from Read", [&] { return *get(client.setReadingStatusUndoable(emma, {}, false)); }},
       {"Moved “Ulysses” to Currently Reading",
-       [&] { return *get(client.setReadingStatusUndoable(work, "reading", false)); }},
+       [&] { return *get(client.setReadingStatusUndoable(work, model::Shelf::reading, false)); }},
       {"Removed “Ulysses” from Read", [&] { return *get(client.setReadingStatusUndoable(work, {}, false)); }},
       {"Removed 2 books from “Austen”",
        [&] { return get(client.removeFromCollectionUndoable({emma, persuasion, sanditon}, "Austen", false)); }},
@@ -97,7 +98,7 @@ TEST_F(Undo, BringsBackEveryFieldMembershipAndDate) {
     EXPECT_EQ(get(client.undo(toast.id)), std::nullopt);
     EXPECT_EQ(client.currentUndo(), std::nullopt);
   }
-  EXPECT_EQ(get(client.setReadingStatusUndoable(emma, "read", false)), std::nullopt);
+  EXPECT_EQ(get(client.setReadingStatusUndoable(emma, model::Shelf::read, false)), std::nullopt);
   EXPECT_EQ(failure(client.deleteBooksUndoable({Id::random()}, false)), "That book is no longer in your library.");
   EXPECT_EQ(failure(client.deleteShelfUndoable(Id::random(), false)), "That shelf is gone.");
   EXPECT_EQ(client.currentUndo(), std::nullopt);

@@ -97,7 +97,7 @@ TEST_F(Widgets, ShowWhatIsReadAndReviewed) {
 
 TEST_F(Widgets, ShowAWorkOutsideTheLibraryWithTheCatalogsCover) {
   const Id work = Id::random();
-  features::shelve_work(*core.accounts.current(), clock, work, "reading", {}, {"Emma", {"Austen"}});
+  features::shelve_work(*core.accounts.current(), clock, work, model::Shelf::reading, {}, {"Emma", {"Austen"}});
   const std::string hash = cache().put_blob("picture", cache::BlobKind::cover, {}).hash.text();
   cache().set_meta("cover.work." + work.text(), hash);
   write();

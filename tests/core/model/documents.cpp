@@ -48,6 +48,8 @@ TEST(Documents, HaveTheirForms) {
       {rewritten<Identifier>(R"({"scheme":{"other":"goodreads"},"value":"1"})"),
        R"({"scheme":{"other":"goodreads"},"value":"1"})"},
       {rewritten<Identifier>(R"([{"isbn":null},"1"])"), R"({"scheme":"isbn","value":"1"})"},
+      {rewritten<BookReading>(R"({"status":"of_a_newer_program","started_at":"s"})"),
+       R"({"started_at":"s","sources":[],"log_count":0})"},
       {rewritten<BookMetadata>(R"(["T"])"), R"({"title":"T","authors":[],"identifiers":[],"tags":[]})"},
       {rewritten<SyncOp>("{\"op_id\":" ID R"(,"hlc":"h","entity":"book","entity_id":"e","kind":"delete"})"),
        "{\"op_id\":" ID R"(,"hlc":"h","entity":"book","entity_id":"e","kind":"delete","value":null})"},

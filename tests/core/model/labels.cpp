@@ -37,8 +37,8 @@ TEST(Labels, SayHowFarABookIsRead) {
       {{.percent = -3}, "0%"},
       {{.percent = std::numeric_limits<double>::quiet_NaN()}, "0%"}};
   for (const auto& [progress, label] : cases) EXPECT_EQ(progress_label(progress), label);
-  EXPECT_EQ(reading_title("abandoned"), "Did Not Finish");
-  EXPECT_EQ(reading_title("Reading"), "No status");
+  EXPECT_EQ(reading_title(Shelf::abandoned), "Did Not Finish");
+  EXPECT_EQ(reading_title({}), "No status");
   EXPECT_EQ(accessibility_label({.in_library = false,
                                  .title = "Emma",
                                  .authors = {"Ann Lee", "Bo"},
@@ -63,8 +63,8 @@ TEST(Labels, SayWhatCanBeUndone) {
   const std::pair<UndoAction, std::string> cases[] = {
       {BooksDeleted{{Id()}, {"Emma"}}, "Deleted “Emma”"},
       {BooksDeleted{{Id(), Id()}, {"Emma", "Ida"}}, "Deleted 2 books"},
-      {ReadingStatusChanged{{}, "Emma", "read", "reading"}, "Moved “Emma” to Currently Reading"},
-      {ReadingStatusChanged{{}, "Emma", "read", {}}, "Removed “Emma” from Read"},
+      {ReadingStatusChanged{{}, "Emma", Shelf::read, Shelf::reading}, "Moved “Emma” to Currently Reading"},
+      {ReadingStatusChanged{{}, "Emma", Shelf::read, {}}, "Removed “Emma” from Read"},
       {RemovedFromCollection{{Id()}, "Study"}, "Removed from “Study”"},
       {RemovedFromCollection{{Id(), Id()}, "Study"}, "Removed 2 books from “Study”"},
       {ShelfDeleted{{.name = "New"}}, "Deleted shelf “New”"}};

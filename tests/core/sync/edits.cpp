@@ -7,6 +7,7 @@
 using namespace core::sync;
 using model::EntityState;
 using model::Id;
+using model::Shelf;
 
 namespace {
 
@@ -39,13 +40,13 @@ EntityState with_members(const char* set, const std::vector<std::string>& names)
 
 TEST(Edits, AStatusIsSetWithItsTime) {
   model::BookReading reading;
-  EXPECT_EQ(text(set_status(id, reading, "reading", now)), R"(reading_status="reading" started_at=")" + now + '"');
-  reading.status = "read";
+  EXPECT_EQ(text(set_status(id, reading, Shelf::reading, now)), R"(reading_status="reading" started_at=")" + now + '"');
+  reading.status = Shelf::read;
   reading.started_at = reading.finished_at = "2024-03-05T20:10:00Z";
-  EXPECT_EQ(text(set_status(id, reading, "read", now)), "");
-  EXPECT_EQ(text(set_status(id, reading, "reading", now)),
+  EXPECT_EQ(text(set_status(id, reading, Shelf::read, now)), "");
+  EXPECT_EQ(text(set_status(id, reading, Shelf::reading, now)),
             R"(reading_status="reading" finished_at=null started_at=")" + now + '"');
-  EXPECT_EQ(text(set_status(id, reading, "want_to_read", now)),
+  EXPECT_EQ(text(set_status(id, reading, Shelf::want_to_read, now)),
             R"(reading_status="want_to_read" finished_at=null started_at=null)");
   EXPECT_EQ(text(set_status(id, reading, {}, now)), "reading_status=null");
   EXPECT_EQ(text(set_status(id, reading, {}, "2024-03-05T23:00:00Z")), "reading_status=null finished_at=null");
@@ -57,7 +58,7 @@ TEST(Edits, AStatusIsSetWithItsTime) {
   EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-06", now)), R"(finished_at="2024-03-06T12:00:00Z")");
   EXPECT_EQ(text(mark_read(id, now)), R"(reading_status="read" finished_at=")" + now + '"' + progress);
   EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "");
-  reading.status = "reading";  // for the second time: when it was finished stays known
+  reading.status = Shelf::reading;  // for the second time: when it was finished stays known
   EXPECT_EQ(text(mark_read_on(id, reading, {}, now)),
             R"(reading_status="read" finished_at="2024-03-05T20:10:00Z")" + progress);
   reading.finished_at.reset();
@@ -69,17 +70,17 @@ TEST(Edits, AWorkOnAShelfKeepsWhatItIs) {
   const Finished unknown{std::optional<std::string>()}, may{"2026-05-05T12:00:00Z"};
   const model::WorkSnapshot sea{"Sea", {"A"}};
   EXPECT_EQ(text(set_work_status(id, {}, {}, may, sea, now)), "");
-  EXPECT_EQ(text(set_work_status(id, {}, "read", unknown, sea, now)),
+  EXPECT_EQ(text(set_work_status(id, {}, Shelf::read, unknown, sea, now)),
             R"(work:reading_status="read" work:finished_at=null work:work={"authors":["A"],"title":"Sea"})");
   EntityState state;
   state.fields["reading_status"].value = "read";
   state.fields["finished_at"].value = now;
   state.fields["work"].value = json::to_value(sea);
-  EXPECT_EQ(text(set_work_status(id, state, "read", {}, sea, "later")), "");
-  EXPECT_EQ(text(set_work_status(id, state, "read", may, {}, now)), R"(work:finished_at="2026-05-05T12:00:00Z")");
-  EXPECT_EQ(text(set_work_status(id, state, "read", unknown, model::WorkSnapshot{"Sea"}, now)),
+  EXPECT_EQ(text(set_work_status(id, state, Shelf::read, {}, sea, "later")), "");
+  EXPECT_EQ(text(set_work_status(id, state, Shelf::read, may, {}, now)), R"(work:finished_at="2026-05-05T12:00:00Z")");
+  EXPECT_EQ(text(set_work_status(id, state, Shelf::read, unknown, model::WorkSnapshot{"Sea"}, now)),
             R"(work:finished_at=null work:work={"title":"Sea"})");
-  EXPECT_EQ(text(set_work_status(id, state, "reading", may, {}, now)),
+  EXPECT_EQ(text(set_work_status(id, state, Shelf::reading, may, {}, now)),
             R"(work:reading_status="reading" work:finished_at=null work:started_at=")" + now + '"');
 }
 

@@ -81,7 +81,7 @@ TEST(Reading, OnlyGoodEventsMayBeWritten) {
   const json::Value good = progress_event(book, progress(42, "2026-05-01T10:00:00.5Z"));
   const std::pair<json::Value, std::string> cases[] = {
       {good, ""},
-      {status_event(book, "read", "2026-05-01T10:00:00Z", "manual", 100), ""},
+      {status_event(book, model::Shelf::read, "2026-05-01T10:00:00Z", "manual", 100), ""},
       {status_event(book, {}, "2026-05-01T10:00:00Z", "kobo", {}, auto_origin(std::string(256, 'x'))), ""},
       {json::Value::List{}, "value: reading_event create value must be an object"},
       {with(good, "book_id", "b"), "book_id: must be a book UUID"},
@@ -148,7 +148,8 @@ TEST(Reading, ProgressMovesABookOnUnlessTheUserSaidOtherwise) {
   ended.reached_end = true;
   unknown.percent = unopened.percent = 0;
   unknown.approximate = true;
-  const AutoAction nothing, reading{"reading"}, read{"read"}, asks{{}, true}, reading_and_asks{"reading", true};
+  const AutoAction nothing, reading{model::Shelf::reading}, read{model::Shelf::read}, asks{{}, true},
+      reading_and_asks{model::Shelf::reading, true};
   const struct {
     json::Value status;
     model::ReadingProgress progress;
@@ -164,6 +165,7 @@ TEST(Reading, ProgressMovesABookOnUnlessTheUserSaidOtherwise) {
       {"reading", ended, asks, read},
       {"read", ended, nothing, nothing},
       {"abandoned", begun, nothing, nothing},
+      {"of_a_newer_program", ended, nothing, nothing},
   };
   for (const auto& [status, progress, asking, marking] : cases) {
     model::EntityState state;
@@ -188,9 +190,10 @@ TEST(Reading, EventsReadBackAsTheyWereWritten) {
   const std::string at = "2026-05-01T10:00:00Z";
   EXPECT_EQ(read(progress_event(book, progress(42.5, at))),
             (model::ReadingEvent{"e", book.text(), at, "progress", "kobo", 42.5}));
-  EXPECT_EQ(read(status_event(book, "reading", at, "kobo", 3, auto_origin("kobo"))),
-            (model::ReadingEvent{"e", book.text(), at, "started", "kobo", 3, false, "reading", "auto:kobo"}));
-  EXPECT_EQ(read(status_event(book, "read", at, "manual"))->kind, "finished");
+  EXPECT_EQ(
+      read(status_event(book, model::Shelf::reading, at, "kobo", 3, auto_origin("kobo"))),
+      (model::ReadingEvent{"e", book.text(), at, "started", "kobo", 3, false, model::Shelf::reading, "auto:kobo"}));
+  EXPECT_EQ(read(status_event(book, model::Shelf::read, at, "manual"))->kind, "finished");
   EXPECT_EQ(read(status_event(book, {}, at, "manual")),
             (model::ReadingEvent{"e", book.text(), at, "status_change", "manual"}));
   EXPECT_EQ(read(with(progress_event(book, progress(42, at)), "at", "yesterday")), std::nullopt);

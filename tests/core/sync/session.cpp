@@ -8,6 +8,7 @@
 using namespace core::sync;
 using model::Id;
 using model::ReadingSession;
+using model::Shelf;
 
 namespace {
 
@@ -17,16 +18,20 @@ ReadingSession session(std::optional<std::string> finished, std::optional<std::s
   return {Id::random(), work, "manual", {}, std::move(started), std::move(finished)};
 }
 
-model::BookReading reading(std::optional<std::string> status, std::optional<std::string> finished = {},
+model::BookReading reading(std::optional<Shelf> status, std::optional<std::string> finished = {},
                            std::optional<std::string> started = {}) {
   model::BookReading reading;
-  reading.status = std::move(status);
+  reading.status = status;
   reading.finished_at = std::move(finished);
   reading.started_at = std::move(started);
   return reading;
 }
 
-Standing standing(const model::BookReading& reading) { return {.work = work, .copy = work, .reading = reading}; }
+Standing standing(const model::BookReading& reading) {
+  model::EntityState book;
+  book.fields["reading_status"] = {reading.status, {}, Id::random()};
+  return {.work = work, .copy = work, .book = book, .reading = reading};
+}
 
 std::string text(const Edits& edits) {
   std::string text;
@@ -82,13 +87,14 @@ TEST(ReadingSession, TheWorksOwnTimesCountAsARead) {
     return text;
   };
   const std::vector sessions{session("2026-03-01"), session({}, "2026-07-01"), session("2026-06-01", "2026-05-30")};
-  EXPECT_EQ(days(sessions, reading("read", "2026-05-01T10:00:00Z", "2026-04-01T10:00:00Z")),
+  EXPECT_EQ(days(sessions, reading(Shelf::read, "2026-05-01T10:00:00Z", "2026-04-01T10:00:00Z")),
             "2026-05-30/2026-06-01 own:2026-04-01/2026-05-01 /2026-03-01 2026-07-01/ ");
-  EXPECT_EQ(days(sessions, reading("read", "2026-06-01T10:00:00Z")), "2026-05-30/2026-06-01 /2026-03-01 2026-07-01/ ");
-  EXPECT_EQ(days({}, reading("read", "2026-05-01T10:00:00Z", "2026-06-01T10:00:00Z")), "own:/2026-05-01 ");
-  EXPECT_EQ(days({}, reading("reading", "2026-05-01T10:00:00Z")), "");
-  EXPECT_EQ(days({}, reading("read")), "own:/ ");
-  EXPECT_EQ(days({session({})}, reading("read")), "/ ");
+  EXPECT_EQ(days(sessions, reading(Shelf::read, "2026-06-01T10:00:00Z")),
+            "2026-05-30/2026-06-01 /2026-03-01 2026-07-01/ ");
+  EXPECT_EQ(days({}, reading(Shelf::read, "2026-05-01T10:00:00Z", "2026-06-01T10:00:00Z")), "own:/2026-05-01 ");
+  EXPECT_EQ(days({}, reading(Shelf::reading, "2026-05-01T10:00:00Z")), "");
+  EXPECT_EQ(days({}, reading(Shelf::read)), "own:/ ");
+  EXPECT_EQ(days({session({})}, reading(Shelf::read)), "/ ");
 }
 
 TEST(ReadingSession, AddingOneMovesTheWorkOn) {
@@ -97,32 +103,32 @@ TEST(ReadingSession, AddingOneMovesTheWorkOn) {
     return text(after_adding(session, standing(reading), {}));
   };
   const std::string read_edition = "read_edition=\"" + edition.text() + "\" ";
-  EXPECT_EQ(changes(session("2026-06-01"), reading("want_to_read", "2026-05-01T08:00:00Z")),
+  EXPECT_EQ(changes(session("2026-06-01"), reading(Shelf::want_to_read, "2026-05-01T08:00:00Z")),
             "reading_status=\"read\" finished_at=\"2026-06-01T12:00:00Z\" " + read_edition);
-  EXPECT_EQ(changes(session("2026-06-01"), reading("abandoned", "soon")),
+  EXPECT_EQ(changes(session("2026-06-01"), reading(Shelf::abandoned, "soon")),
             "finished_at=\"2026-06-01T12:00:00Z\" " + read_edition);
-  EXPECT_EQ(changes(session("2026-03-01"), reading("read", "2026-05-01T08:00:00Z")), "");
-  EXPECT_EQ(changes(session("2026-03-01"), reading("reading")), "");
+  EXPECT_EQ(changes(session("2026-03-01"), reading(Shelf::read, "2026-05-01T08:00:00Z")), "");
+  EXPECT_EQ(changes(session("2026-03-01"), reading(Shelf::reading)), "");
   EXPECT_EQ(changes(session({}, "2026-06-01"), reading({})), "reading_status=\"read\" ");
 }
 
 TEST(ReadingSession, TwoComputersThatReadAgainKeepTheSameSession) {
-  Standing work = standing(reading("read", "2026-05-01T08:00:00Z"));
+  Standing work = standing(reading(Shelf::read, "2026-05-01T08:00:00Z"));
   work.book.fields["finished_at"] = {"2026-05-01T08:00:00Z", {}, Id::random()};
-  const auto kept = [&](const char* status, const std::vector<ReadingSession>& sessions) {
+  const auto kept = [&](Shelf status, const std::vector<ReadingSession>& sessions) {
     Edits edits = set_status(work, status, "2026-06-01T08:00:00Z");
     return keep_read(edits, work, sessions, "2026-06-01T08:00:00Z");
   };
-  EXPECT_TRUE(kept("reading", {}));
-  EXPECT_EQ(kept("reading", {}), kept("want_to_read", {}));
-  EXPECT_FALSE(kept("reading", {session("2026-05-01")}));
+  EXPECT_TRUE(kept(Shelf::reading, {}));
+  EXPECT_EQ(kept(Shelf::reading, {}), kept(Shelf::want_to_read, {}));
+  EXPECT_FALSE(kept(Shelf::reading, {session("2026-05-01")}));
 }
 
 TEST(ReadingSession, RemovingTheLatestLeavesTheOneBefore) {
   const std::vector sessions{session("2026-03-01"), session("2026-05-01"), session("2026-04-01"), session({})};
   const auto changes = [&](const ReadingSession& removed, const std::vector<ReadingSession>& all) {
     Edits edits = remove_read({removed.id, removed.started_on, removed.finished_on},
-                              standing(reading("read", "2026-05-01T08:00:00Z")), all);
+                              standing(reading(Shelf::read, "2026-05-01T08:00:00Z")), all);
     edits.erase(edits.begin());  // of the session itself
     return text(edits);
   };

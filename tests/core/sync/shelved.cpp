@@ -72,7 +72,7 @@ TEST(Shelved, BookAndWorkShowWhatWasWrittenLast) {
                                {"edition", "e1"}});
   EntityState work = state(6, {{"reading_status", "read"}, {"finished_at", "2026-06-01T10:00:00Z"}, {"edition", {}}});
   model::BookReading merged = merged_reading(book, work);
-  EXPECT_EQ(merged.status, "read");
+  EXPECT_EQ(merged.status, model::Shelf::read);
   EXPECT_EQ(merged.started_at, std::nullopt);
   EXPECT_EQ(merged.finished_at, "2026-06-01T10:00:00Z");
   EXPECT_EQ(merged.progress->percent, 42);
@@ -81,7 +81,7 @@ TEST(Shelved, BookAndWorkShowWhatWasWrittenLast) {
 
   work.fields["reading_status"].hlc = book.fields["reading_status"].hlc;
   work.fields["reading_status"].op_id = book.fields["reading_status"].op_id;
-  EXPECT_EQ(merged_reading(book, work).status, "reading");
+  EXPECT_EQ(merged_reading(book, work).status, model::Shelf::reading);
   work.fields.erase("reading_status");
   EXPECT_EQ(merged_reading(book, work).finished_at, std::nullopt);
   EXPECT_EQ(merged_reading({}, {}), model::BookReading());

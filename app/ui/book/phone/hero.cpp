@@ -19,17 +19,14 @@ Action progressUpdate(BookPageModel& page, const model::BookSummary& book) {
 }
 
 View shelfButton(BookPageModel& page, const model::BookSummary& book, const Action& update) {
-  const auto select = [&edits = page.library.edits, id = book.id](const std::string& status) {
-    edits.setReadingStatus(id, status.empty() ? std::nullopt : std::optional(status));
-  };
+  const auto select = [&edits = page.library.edits, id = book.id](auto status) { edits.setReadingStatus(id, status); };
   PhoneShelfSheet sheet{page.library, subjectOf(book), {}, page.reading->status, select, update};
-  for (const model::BoardColumn& column : model::reading_columns())
-    sheet.options.push_back({column.status.value_or(""), std::string(model::reading_title(column.status))});
+  for (const model::BoardColumn& column : model::reading_columns()) sheet.options.push_back(column.status);
   return PhoneShelfButton{std::move(sheet)};
 }
 
 View progress(BookPageModel& page, const Action& update) {
-  if (page.reading->status != "reading") return {};
+  if (page.reading->status != model::Shelf::reading) return {};
   const auto button = [&](const View& label) { return Button(label, update).with(qvlPill()); };
   const View line = HeroProgress(page);
   if (!line) return If(update, [&] { return button(Label("Update Progress", "chart.line.uptrend.xyaxis")); });
@@ -40,14 +37,9 @@ View progress(BookPageModel& page, const Action& update) {
 
 View workShelfButton(LibraryModel& library, const PageSubject& subject) {
   RateReadModel& work = library.get<RateRead>().of(*subject.work);
-  const auto key = [](model::Shelf shelf) { return std::to_string(int(shelf)); };
-  const auto select = [&work, key](const std::string& chosen) {
-    for (const model::Shelf shelf : model::shelf_options())
-      if (key(shelf) == chosen) work.setShelf(shelf);
-  };
-  PhoneShelfSheet sheet{library, subject, {}, work.shelf().transform(key), select};
-  for (const model::Shelf shelf : model::shelf_options())
-    sheet.options.push_back({key(shelf), std::string(shelf_title(shelf))});
+  const auto shelves = model::shelf_options();
+  const auto select = [&work](std::optional<model::Shelf> shelf) { work.setShelf(*shelf); };
+  PhoneShelfSheet sheet{library, subject, {shelves.begin(), shelves.end()}, work.shelf(), select};
   return PhoneShelfButton{std::move(sheet), work.isSaving()};
 }
 

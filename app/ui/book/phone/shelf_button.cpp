@@ -1,25 +1,22 @@
-#include <algorithm>
-
 #include "app/ui/book/phone/views.h"
 #include "app/ui/book/views.h"
 
 namespace app {
 
 View PhoneShelfButton::body() const {
-  using Option = PhoneShelfSheet::Option;
-  const std::string current = sheet.current.value_or("");
-  const auto found = std::ranges::find(sheet.options, current, &Option::id);
-  const bool isShelved = sheet.current && found != sheet.options.end();
+  const bool isShelved = sheet.current.has_value();
+  const std::string title(model::reading_title(sheet.current));
   const bool isQuiet = isShelved || sheet.subject.book;  // a book of the library has "Read" above
   const Color ink = isQuiet ? QvlColor::ink : QvlColor::onAccent;
 
-  const View name = isShelved ? Label(found->title, "bookmark.fill") : Label("Add to Shelf", "plus");
+  const View name = isShelved ? Label(title, "bookmark.fill") : Label("Add to Shelf", "plus");
   const View open = Button(name.padding(Horizontal, 12).limit({.min_h = 44}).fillWidth(), [this] { shelving = true; })
-                        .label("Reading status: " + (isShelved ? found->title : "none"))
+                        .label("Reading status: " + (isShelved ? title : "none"))
                         .hint("Opens the shelf sheet: status, lists and progress");
-  const auto item = [&](const Option& option) {
-    return Button(option.id == current ? Label(option.title, "checkmark") : Text(option.title),
-                  [select = sheet.select, id = option.id] { select(id); });
+  const auto item = [&](PhoneShelfSheet::Status option) {
+    const std::string name(model::reading_title(option));
+    return Button(option == sheet.current ? Label(name, "checkmark") : Text(name),
+                  [select = sheet.select, option] { select(option); });
   };
   const View arrow = Icon("chevron.down").frame(52, 44);
   const View choose = qvlStatic ? arrow : Menu(arrow, ForEach(sheet.options, item));

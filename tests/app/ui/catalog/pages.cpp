@@ -21,7 +21,7 @@ struct CatalogPages : Screen {
         true,
         saga,
         {{.work_id = id(101), .title = "The Salt Road", .year = "2019", .series_index = 1, .library_book_id = id(1)},
-         {.work_id = id(104), .title = "Thaw", .series_index = 2.5, .status = "want_to_read"}}};
+         {.work_id = id(104), .title = "Thaw", .series_index = 2.5, .status = model::Shelf::want_to_read}}};
     catalog.authors = {{.id = ann,
                         .name = "Ann Lee",
                         .bio = {"Born.", "Wrote.", "Sailed."},
@@ -172,7 +172,7 @@ TEST_F(CatalogPages, ASeriesFollowsTheLibraryWithoutTheService) {
   openSeries();
   EXPECT_TRUE(page.has("Start with: The Salt Road")) << page.text();
   fail("seriesPage");
-  fakes.library.reading[id(1)].status = "read";
+  fakes.library.reading[id(1)].status = model::Shelf::read;
   library.reload();
   rest();
   EXPECT_TRUE(page.has("Next up: Winter Light")) << page.text();

@@ -123,7 +123,7 @@ TEST_F(PhoneBook, NobodyLeavesPastTheNameOfANewShelfUnasked) {
 TEST_F(PhoneBook, PageAndSheetsFitWithTheLargestText) {
   fakes.library.book(book).metadata.title = "The Life and Strange Surprizing Adventures of Robinson Crusoe";
   fakes.library.highlights = {{.id = id(70), .book_id = book, .text = "So it goes."}};
-  fakes.library.reading[book].status = "reading";
+  fakes.library.reading[book].status = model::Shelf::reading;
   Probe& page = openBook().with(textScale, 2);
   const auto fit = [](Probe& screen, std::initializer_list<const char*> names) {
     for (const char* name : names) {

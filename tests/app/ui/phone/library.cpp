@@ -42,7 +42,7 @@ struct PhoneLibrary : Phone {
     }
     reload();
   }
-  std::optional<std::string> status(int book) { return fakes.library.reading[fakes::id(book)].status; }
+  std::optional<model::Shelf> status(int book) { return fakes.library.reading[fakes::id(book)].status; }
 };
 
 TEST_F(PhoneLibrary, IsNotCalledEmptyBeforeItWasFetched) {
@@ -72,8 +72,8 @@ TEST_F(PhoneLibrary, EachRowCountsWhatItLeadsTo) {
   const struct {
     std::string title, count;
     PhoneRoute route;
-  } rows[] = {{"Want to Read", "0", route::ReadingShelf{"want_to_read"}},
-              {"Currently Reading", "1", route::ReadingShelf{"reading"}},
+  } rows[] = {{"Want to Read", "0", route::ReadingShelf{model::Shelf::want_to_read}},
+              {"Currently Reading", "1", route::ReadingShelf{model::Shelf::reading}},
               {"Study", "1", route::Books{study}},
               {"All Books", "3", route::Books{}},
               {"Highlights", "0", route::Highlights{}},
@@ -259,12 +259,13 @@ TEST_F(PhoneLibrary, ABooksMenuFitsTheBookAndItsList) {
 
 TEST_F(PhoneLibrary, AReadingShelfOffersWhereItsBooksCanGo) {
   const struct {
-    std::optional<std::string> status;
+    std::optional<model::Shelf> status;
     std::string book;
     Titles moves, swipes;
-  } shelves[] = {{"reading", road, {"Want to Read", "Read", "Did Not Finish"}, {"Mark as Read", "Remove from Shelf"}},
-                 {"read", light, {"Want to Read", "Currently Reading", "Did Not Finish"}, {"Remove from Shelf"}},
-                 {{}, clouds, {"Want to Read", "Currently Reading", "Read", "Did Not Finish"}, {"Mark as Read"}}};
+  } shelves[] = {
+      {model::Shelf::reading, road, {"Want to Read", "Read", "Did Not Finish"}, {"Mark as Read", "Remove from Shelf"}},
+      {model::Shelf::read, light, {"Want to Read", "Currently Reading", "Did Not Finish"}, {"Remove from Shelf"}},
+      {{}, clouds, {"Want to Read", "Currently Reading", "Read", "Did Not Finish"}, {"Mark as Read"}}};
   for (const auto& [status, book, moves, swipes] : shelves) {
     Probe& page = open(route::ReadingShelf{status});
     EXPECT_EQ(page.contextMenu(row(book)).menu("Move to").titles(), moves);
@@ -277,7 +278,7 @@ TEST_F(PhoneLibrary, AReadingShelfOffersWhereItsBooksCanGo) {
 }
 
 TEST_F(PhoneLibrary, AMoveThatFailsIsToldAndTheBookComesBack) {
-  Probe& page = open(route::ReadingShelf{"reading"});
+  Probe& page = open(route::ReadingShelf{model::Shelf::reading});
   fakes.library.errors["setReadingStatusUndoable"] = {.message = "The disk is full"};
   page.act(row(road), "Mark as Read");
   settle();
@@ -285,7 +286,7 @@ TEST_F(PhoneLibrary, AMoveThatFailsIsToldAndTheBookComesBack) {
   fakes.library.errors.clear();
   page.swipe(row(road), 300);
   settle();
-  EXPECT_EQ(status(1), "read");
+  EXPECT_EQ(status(1), model::Shelf::read);
   EXPECT_TRUE(shows("Nothing on this shelf"));
 }
 

@@ -216,13 +216,10 @@ TEST_F(PhoneRoot, NoStackHoldsWhatIsGoneAndTheListInSightIsThatOfItsRoute) {
 }
 
 std::vector<PhoneRoute> allRoutes() {
-  std::vector<PhoneRoute> all{route::Books{},
-                              route::ReadingShelf{"reading"},
-                              route::Facets{PhoneFacetKind::authors},
-                              route::Highlights{},
-                              route::Highlights{{HighlightScope::favourites}},
-                              route::Highlight{id(900)},
-                              route::Year{2023}};
+  std::vector<PhoneRoute> all{
+      route::Books{},      route::ReadingShelf{model::Shelf::reading},      route::Facets{PhoneFacetKind::authors},
+      route::Highlights{}, route::Highlights{{HighlightScope::favourites}}, route::Highlight{id(900)},
+      route::Year{2023}};
   for (int single = 0; single <= route::lore; ++single) all.push_back(route::Single(single));
   return all;
 }

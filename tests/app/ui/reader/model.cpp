@@ -148,7 +148,7 @@ TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
 }
 
 TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
-  const auto offers = [&](const char* status, bool toTheEnd, const char* started = "2024-02-20T10:00:00Z",
+  const auto offers = [&](model::Shelf status, bool toTheEnd, const char* started = "2024-02-20T10:00:00Z",
                           std::optional<std::string> finished = {}) {
     const model::ReadingProgress progress{.percent = 90, .reached_end = toTheEnd, .updated_at = "2024-03-01T10:00:00Z"};
     fakes.library.reading[fakes::id(1)] = {
@@ -160,18 +160,19 @@ TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
     if (!*reader->notice) return false;
     reader->acceptOffer();
     loop.run_steps();
-    EXPECT_EQ(fakes.library.reading[fakes::id(1)].status, "reading");
+    EXPECT_EQ(fakes.library.reading[fakes::id(1)].status, model::Shelf::reading);
     return reader->navigation->to.spine == 0u;
   };
-  EXPECT_TRUE(offers("read", true));
-  EXPECT_FALSE(offers("read", false)) << "in the midst of it, the second time";
+  EXPECT_TRUE(offers(model::Shelf::read, true));
+  EXPECT_FALSE(offers(model::Shelf::read, false)) << "in the midst of it, the second time";
   const char* const started = "2024-02-20T10:00:00Z";
-  EXPECT_TRUE(offers("read", false, started, "2024-03-01T12:00:00Z")) << "it was left at the publisher's last pages";
-  EXPECT_FALSE(offers("read", false, started, "2024-02-28T12:00:00Z")) << "it was read on since";
-  EXPECT_FALSE(offers("reading", true)) << "the last page may still be unread";
-  EXPECT_TRUE(offers("reading", true, "2024-05-01T10:00:00Z")) << "it was moved back to be read once more";
+  EXPECT_TRUE(offers(model::Shelf::read, false, started, "2024-03-01T12:00:00Z"))
+      << "it was left at the publisher's last pages";
+  EXPECT_FALSE(offers(model::Shelf::read, false, started, "2024-02-28T12:00:00Z")) << "it was read on since";
+  EXPECT_FALSE(offers(model::Shelf::reading, true)) << "the last page may still be unread";
+  EXPECT_TRUE(offers(model::Shelf::reading, true, "2024-05-01T10:00:00Z")) << "it was moved back to be read once more";
 
-  fakes.library.reading[fakes::id(1)].status = "read";
+  fakes.library.reading[fakes::id(1)].status = model::Shelf::read;
   fakes.reader.resume_plan = model::ResumeOffer{place(1), place(2), "Phone", "Continue from Phone, 100%"};
   EXPECT_EQ(open()->notice->message(), "Read this book again from the beginning?") << "it was finished on the phone";
 
@@ -180,7 +181,7 @@ TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
   ASSERT_TRUE(*reader->notice) << "it was read on paper";
   reader->acceptOffer();
   loop.run_steps();
-  EXPECT_EQ(fakes.library.reading[fakes::id(1)].status, "reading");
+  EXPECT_EQ(fakes.library.reading[fakes::id(1)].status, model::Shelf::reading);
   EXPECT_FALSE(*open()->notice) << "it is being read";
 }
 
@@ -592,7 +593,7 @@ TEST_F(Reader, AsksNoMoreWhetherABookIsReadThatWasMarkedElsewhere) {
   reader->notice = ReaderNotice{model::MarkReadPrompt{.book_id = fakes::id(1)}};
   reader->reload();
   EXPECT_TRUE(*reader->notice);
-  fakes.library.reading[fakes::id(1)].status = "read";
+  fakes.library.reading[fakes::id(1)].status = model::Shelf::read;
   reader->reload();
   EXPECT_FALSE(*reader->notice);
 }

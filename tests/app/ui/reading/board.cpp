@@ -15,11 +15,12 @@ struct Board : Window {
   const std::string road = "The Salt Road by Ann Lee";
 
   Board() { go({boardKind}); }
-  std::optional<std::string> stored(int book) { return fakes.library.reading[fakes::id(book)].status; }
-  std::optional<std::string> shown(int book) {
+  std::optional<model::Shelf> stored(int book) { return fakes.library.reading[fakes::id(book)].status; }
+  std::optional<model::Shelf> shown(int book) {
     for (const model::BoardColumn& column : *board.columns)
       if (std::ranges::count(column.cards, fakes::id(book), &model::BoardCard::id)) return column.status;
-    return "nowhere";
+    ADD_FAILURE() << "it stands nowhere";
+    return {};
   }
   void prompt(int book, const char* device = "Kobo") {
     fakes.reading.prompts.push_back({fakes::id(book), "Book " + std::to_string(book), device, "Mark it as read?"});
@@ -28,15 +29,15 @@ struct Board : Window {
 
 TEST_F(Board, ACardStandsInItsNewColumnBeforeTheAnswerAndGoesBackWithAFailure) {
   window.drag(road, "column-read");
-  EXPECT_EQ(shown(1), "read");
+  EXPECT_EQ(shown(1), model::Shelf::read);
   rest();
-  EXPECT_EQ(stored(1), "read");
+  EXPECT_EQ(stored(1), model::Shelf::read);
 
   fakes.library.errors["setReadingStatusUndoable"] = full;
   window.contextMenu(road).menu("Move to").press("Want to Read");
-  EXPECT_EQ(shown(1), "want_to_read");
+  EXPECT_EQ(shown(1), model::Shelf::want_to_read);
   rest();
-  EXPECT_EQ(shown(1), "read");
+  EXPECT_EQ(shown(1), model::Shelf::read);
   computer.wait(6s);  // until the move before can't be undone any more
   rest();
   EXPECT_TRUE(window.text().contains("Couldn't change the reading status."));
@@ -44,15 +45,15 @@ TEST_F(Board, ACardStandsInItsNewColumnBeforeTheAnswerAndGoesBackWithAFailure) {
 
 TEST_F(Board, KeysCarryACardOverTheBoardAndAClearedStatusComesBack) {
   window.press(road).key("Right");
-  EXPECT_EQ(shown(1), "reading");
-  for (const auto& status : {std::optional<std::string>("read"), {"abandoned"}, {}, {}}) {
+  EXPECT_EQ(shown(1), model::Shelf::reading);
+  for (const auto& status : {std::optional(model::Shelf::read), {model::Shelf::abandoned}, {}, {}}) {
     window.key("Ctrl+Right");
     rest();
     EXPECT_EQ(stored(1), status);
   }
   window.press("toast-action");
   rest();
-  EXPECT_EQ(shown(1), "abandoned");
+  EXPECT_EQ(shown(1), model::Shelf::abandoned);
 }
 
 TEST_F(Board, ItBeginsWhereBooksStand) {
@@ -69,7 +70,7 @@ TEST_F(Board, ItsSearchLeavesWhatHasAllWords) {
   EXPECT_TRUE(window.has(road) && !window.text().contains("Winter"));
   EXPECT_FALSE(window.has("column-abandoned"));
   window.contextMenu(road).menu("Move to").press("Read");  // the card that is in sight, not the one that stood there
-  EXPECT_EQ(shown(1), "read");
+  EXPECT_EQ(shown(1), model::Shelf::read);
 
   window.key("Ctrl+F").key("Ctrl+A").type("Search", "tag:sea");
   rest();
@@ -117,7 +118,7 @@ TEST_F(Board, TextFromAnotherProgramChangesNoStatusAndNoShelf) {
 TEST_F(Board, IsReadOnlyWhileItOrItsRailIsInSight) {
   const auto readsAfterAnEdit = [&] {
     const int before = fakes.library.asked("readingBoard");
-    library.edits.setReadingStatus(fakes::id(3), "reading");
+    library.edits.setReadingStatus(fakes::id(3), model::Shelf::reading);
     changed();
     return fakes.library.asked("readingBoard") > before;
   };
@@ -153,8 +154,8 @@ TEST_F(Board, FinishedBooksAreAskedAboutAndAFailureStopsNoneOfTheOthers) {
   fakes.reading.dismissMarkReadPrompt(fakes::id(9));
   changed();
   EXPECT_FALSE(window.hasSheet());
-  EXPECT_EQ(shown(1), "read");
-  EXPECT_EQ(shown(3), "read");
+  EXPECT_EQ(shown(1), model::Shelf::read);
+  EXPECT_EQ(shown(3), model::Shelf::read);
 
   prompt(2);
   changed();
@@ -174,8 +175,11 @@ TEST_F(Board, SummariesOfPrompts) {
 TEST_F(Board, AnAutomaticChangeStandsAboveOtherToastsForATimeOfItsOwn) {
   go({SidebarItem::tag, "sea"});
   const auto moved = [](int id, int book, const char* title) {
-    return model::ReadingAutoChange{
-        .id = fakes::id(id), .book_id = fakes::id(book), .title = title, .to_status = "reading", .device_name = "Kobo"};
+    return model::ReadingAutoChange{.id = fakes::id(id),
+                                    .book_id = fakes::id(book),
+                                    .title = title,
+                                    .to_status = model::Shelf::reading,
+                                    .device_name = "Kobo"};
   };
   const std::string first = "Moved “Road” to Currently Reading — Kobo",
                     second = "Moved “Sea” to Currently Reading — Kobo";

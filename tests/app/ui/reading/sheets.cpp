@@ -81,9 +81,9 @@ TEST_F(Sheets, ProgressThatIsNotSavedStays) {
 
 TEST_F(Sheets, BookWhoseEndWasReachedCanBeMarkedAsRead) {
   const auto canMark = [&] { return ProgressUpdateModel(library, subjectOf(fakes.library.books[0]), 100).canSave(); };
-  fakes.library.reading[fakes::id(1)].status = "reading";
+  fakes.library.reading[fakes::id(1)].status = model::Shelf::reading;
   EXPECT_TRUE(canMark());
-  fakes.library.reading[fakes::id(1)].status = "read";
+  fakes.library.reading[fakes::id(1)].status = model::Shelf::read;
   EXPECT_FALSE(canMark());
 }
 

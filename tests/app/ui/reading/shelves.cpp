@@ -141,12 +141,12 @@ TEST_F(Shelves, AWorkWithoutACopyStandsBelowTheBooksInEitherLayout) {
 
 TEST_F(Shelves, TheShelfSheetMakesAShelfInPlaceAndClosesWithAStatus) {
   Prop<bool> open{true};
-  std::string chosen;
+  std::optional<model::Shelf> chosen;
   Probe page(Spacer().sheet(open.bind(), [&] {
     return PhoneShelfSheet{.library = library,
                            .subject = subjectOf(fakes.library.books[0]),
-                           .options = {{"read", "Read"}},
-                           .select = [&](const std::string& id) { chosen = id; }};
+                           .options = {model::Shelf::read},
+                           .select = [&](auto status) { chosen = status; }};
   }));
   page.sheet().press("New Shelf…").type("Shelf name", "Study").press("Add");
   settle(page);
@@ -155,7 +155,7 @@ TEST_F(Shelves, TheShelfSheetMakesAShelfInPlaceAndClosesWithAStatus) {
   settle(page);
   EXPECT_TRUE(page.sheet().find("Sea").selected);
   page.sheet().press("Read");
-  EXPECT_EQ(chosen, "read");
+  EXPECT_EQ(chosen, model::Shelf::read);
   EXPECT_FALSE(*open);
 }
 

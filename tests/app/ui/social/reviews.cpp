@@ -396,7 +396,7 @@ TEST_F(WorkReviews, ARatingNeverReplacesADayThatCouldNotBeRead) {
 
 TEST_F(WorkReviews, TheDayOfTheLibraryCountsBeforeThatOfTheService) {
   fakes.library.book(id(3)).work_id = work;
-  fakes.library.reading[id(3)] = {.status = "read", .finished_at = "2021-06-15T12:00:00Z"};
+  fakes.library.reading[id(3)] = {.status = model::Shelf::read, .finished_at = "2021-06-15T12:00:00Z"};
   service.shelves[work] = {Shelf::want_to_read};
   library.navigation.openBook(id(3)), rest();
   window.act("Your rating", "raise"), rest();
@@ -406,7 +406,7 @@ TEST_F(WorkReviews, TheDayOfTheLibraryCountsBeforeThatOfTheService) {
 
 TEST_F(WorkReviews, WhatIsRatedWasReadOnTheDayOnWhichAnEReaderCameToItsEnd) {
   fakes.library.book(id(3)).work_id = work;
-  fakes.library.reading[id(3)] = {.status = "reading", .finished_at = "2021-06-15T12:00:00Z"};
+  fakes.library.reading[id(3)] = {.status = model::Shelf::reading, .finished_at = "2021-06-15T12:00:00Z"};
   library.navigation.openBook(id(3)), rest();
   window.act("Your rating", "raise"), rest();
   EXPECT_EQ(service.shelves[work].finished_on, "2021-06-15");

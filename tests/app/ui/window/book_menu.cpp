@@ -32,13 +32,13 @@ TEST_F(BookMenuTest, ChangesTheReadingStatus) {
   EXPECT_TRUE(page.contextMenu("Books").menu("Reading Status").item("Currently Reading").checked);
   page.contextMenu("Books").menu("Reading Status").press("Read");
   loop.run_steps();
-  EXPECT_EQ(status(), "read");
+  EXPECT_EQ(status(), model::Shelf::read);
   page.contextMenu("Books").menu("Reading Status").press("No status");
   loop.run_steps();
   EXPECT_EQ(status(), std::nullopt);
   library.toasts.performAction();
   loop.run_steps();
-  EXPECT_EQ(status(), "read");
+  EXPECT_EQ(status(), model::Shelf::read);
 }
 
 }  // namespace

@@ -247,7 +247,7 @@ TEST_F(Clubs, ABookThatWasReadOnPaperIsFinishedInItsClubToo) {
       .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
   answer("GET " + at, page);
   core.accounts.current()->cache->record(
-      core::sync::set_work_status(other, {}, "read", {}, {}, "2026-03-01T12:00:00Z"));
+      core::sync::set_work_status(other, {}, model::Shelf::read, {}, {}, "2026-03-01T12:00:00Z"));
   seen();
   EXPECT_TRUE(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_progress.finished);
   EXPECT_TRUE(seen().contains(R"("finished":true)"));

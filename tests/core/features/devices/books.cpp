@@ -707,7 +707,7 @@ TEST_F(OnReader, ProgressAndHighlightsComeWithTheBooks) {
     EXPECT_NEAR(detail(title).progress.value().percent.value(), percent, 1);
     const Id book = detail(title).library_book_id.value();
     const auto reading = features::book_reading(*core.accounts.current(), book);
-    EXPECT_EQ(reading.status, "reading");
+    EXPECT_EQ(reading.status, model::Shelf::reading);
     EXPECT_EQ(features::source_name(*core.accounts.current(), reading.progress.value()), devices.device(id)->name);
     EXPECT_EQ(features::import_highlights(devices, id, {}, {}), model::HighlightCaptureReport{.added = 3});
 
@@ -787,7 +787,7 @@ TEST_F(OnReader, ABookThatIsReadAgainOnAKindleIsAskedAboutAtItsEndOnly) {
   const Id book = detail(title).library_book_id.value();
   get(clients.reading->markAsRead(book));
   clock.advance(std::chrono::hours(24));
-  get(clients.reading->setReadingStatus(book, "reading"));
+  get(clients.reading->setReadingStatus(book, model::Shelf::reading));
   for (const std::uint32_t part : {10, 5}) {
     EXPECT_FALSE(asks_at(length / part));
     EXPECT_FALSE(get(clients.reading->bookReading(book)).progress->reached_end);

@@ -70,7 +70,7 @@ struct Importer : support::Desk {
       EXPECT_TRUE(std::ranges::is_permutation(here.metadata.tags, from.metadata.tags));
       EXPECT_EQ(here.metadata.series, from.metadata.series);
       EXPECT_EQ(here.metadata.description, from.metadata.description);
-      EXPECT_EQ(reading(here).status == "read", from.id % 3 == 0);
+      EXPECT_EQ(reading(here).status == model::Shelf::read, from.id % 3 == 0);
       EXPECT_EQ(reading(here).finished_at.value_or("").starts_with("2024-"), from.id % 3 == 0);
     }
   }
@@ -279,9 +279,9 @@ TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
                            .values = {{"on", std::string("0101-01-01 00:00:00+00:00")}, {"read", true}}};
   EXPECT_TRUE(features::apply_calibre(*core.accounts.current(), clock, from, plain, {"read", "on"}));
   EXPECT_EQ(book("Old").metadata, (model::BookMetadata{.title = "Old", .publisher = "Пингвин", .tags = {"sea", "ים"}}));
-  EXPECT_EQ(reading(book("Old")).status, "read");
+  EXPECT_EQ(reading(book("Old")).status, model::Shelf::read);
   EXPECT_FALSE(features::apply_calibre(*core.accounts.current(), clock, from, begun, {"read", "on"}));
-  EXPECT_EQ(reading(book("B")).status, "reading");
+  EXPECT_EQ(reading(book("B")).status, model::Shelf::reading);
 }
 
 TEST_F(CalibreImport, TellsOnWhichDayALovedBookWasRead) {
@@ -314,7 +314,8 @@ TEST_F(CalibreImport, OnASecondComputerChangesNothingThatTheReaderHasSet) {
 
   clock.advance(1s);
   const auto books = cache().list_books();
-  const core::Id id = std::ranges::find_if(books, [&](const auto& book) { return reading(book).status == "read"; })->id;
+  const core::Id id =
+      std::ranges::find_if(books, [&](const auto& book) { return reading(book).status == model::Shelf::read; })->id;
   model::MetadataInput input = model::metadata_input(*cache().book(id));
   input.title = "As I call it";
   input.description = "";

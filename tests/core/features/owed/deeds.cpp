@@ -177,7 +177,7 @@ const Deed all[] = {
              here.get(here->highlights->createHighlight({book, "a passage"}));
            }
            elsewhere(world, [&](Computer& there) {
-             there.get(there->reading->setReadingStatus(pride, "reading"));
+             there.get(there->reading->setReadingStatus(pride, model::Shelf::reading));
              there.get(there->reading_sessions->setBookPrivateNote(scarlet, "written elsewhere"));
              there.get(there->book_page->confirmLinkSuggestion(pride));
              there.get(there->book_page->unlinkBook(scarlet));

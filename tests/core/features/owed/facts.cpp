@@ -35,7 +35,7 @@ Facts facts_of(Computer& computer) {
     for (const std::string& shelf : book.collections) facts.insert(title + ": on " + shelf);
     facts.insert(title + ": " + book.media_type.value_or("no file") + (book.work_id ? ", matched" : ""));
     const auto reading = computer.get(clients.reading->bookReading(book.id));
-    facts.insert(title + ": " + reading.status.value_or("no status") + ", finished " +
+    facts.insert(title + ": " + model::status_word(reading.status) + ", finished " +
                  reading.finished_at.value_or("never").substr(0, 10));
     const auto personal = computer.get(clients.reading_sessions->bookPersonal(book.id));
     facts.insert(title + ": note " + json::encode(json::Value(personal.private_note.value_or(""))));
@@ -44,7 +44,7 @@ Facts facts_of(Computer& computer) {
     for (const auto& card : column.cards) {
       if (card.in_library) continue;
       const auto note = computer.get(clients.reading_sessions->workReads(card.id)).personal.private_note;
-      facts.insert("work " + card.title + ": " + card.status.value_or("no status") + ", note " + note.value_or("none"));
+      facts.insert("work " + card.title + ": " + model::status_word(card.status) + ", note " + note.value_or("none"));
     }
   for (const auto& mark : computer.cache().list_highlights({}))
     facts.insert("highlight of " + (mark.book_id ? titles[*mark.book_id] : "no book") + ", " + mark.text.substr(0, 20) +

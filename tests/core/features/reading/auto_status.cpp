@@ -12,7 +12,7 @@
 using namespace features;
 using core::Id;
 using core::sync::set_field;
-using Status = std::optional<std::string>;
+using model::Shelf;
 
 namespace {
 
@@ -33,7 +33,7 @@ struct AutoStatuses : testing::Test, support::Desk {
   }
   std::string shown(const Id& book) {
     const model::BookReading reading = book_reading(account, book);
-    return reading.status.value_or("none") + ' ' + reading.started_at.value_or("-") + ' ' +
+    return model::status_word(reading.status) + ' ' + reading.started_at.value_or("-") + ' ' +
            reading.finished_at.value_or("-");
   }
 };
@@ -42,7 +42,7 @@ struct AutoStatuses : testing::Test, support::Desk {
 
 TEST_F(AutoStatuses, FollowTheReader) {
   struct Case {
-    Status before;
+    std::optional<Shelf> before;
     double percent;
     bool marks_finished_read;
     std::string after;
@@ -52,16 +52,16 @@ TEST_F(AutoStatuses, FollowTheReader) {
   const Case cases[] = {
       {{}, 0, false, "none - -", false},
       {{}, 3, false, "reading" + start + "-", false},
-      {"want_to_read", 3, true, "reading" + start + "-", false},
+      {Shelf::want_to_read, 3, true, "reading" + start + "-", false},
       {{}, 100, false, "reading" + start + "-", true},
       {{}, 100, true, "read" + start + end, false},
-      {"reading", 50, true, "reading" + start + "-", false},
-      {"reading", 100, false, "reading" + start + "-", true},
-      {"reading", 100, true, "read" + start + end, false},
-      {"abandoned", 100, true, "abandoned - -", false},
+      {Shelf::reading, 50, true, "reading" + start + "-", false},
+      {Shelf::reading, 100, false, "reading" + start + "-", true},
+      {Shelf::reading, 100, true, "read" + start + end, false},
+      {Shelf::abandoned, 100, true, "abandoned - -", false},
   };
   for (const Case& each : cases) {
-    SCOPED_TRACE(each.before.value_or("none") + " " + std::to_string(each.percent));
+    SCOPED_TRACE(model::status_word(each.before) + " " + std::to_string(each.percent));
     const Id book = add_book({{"title", "Emma"}});
     set_reading_status(account, clock, book, each.before);
     get(clients.reading->setAutoMarkReadOnFinish(each.marks_finished_read));
@@ -107,7 +107,7 @@ TEST_F(AutoStatuses, TellWhatTheyDid) {
 TEST_F(AutoStatuses, LeaveWhatTheReaderChoseLater) {
   const Id book = emma();
   clock.advance(std::chrono::minutes(1));
-  set_reading_status(account, clock, book, "want_to_read");
+  set_reading_status(account, clock, book, Shelf::want_to_read);
   EXPECT_FALSE(read(book, 3).change);
 }
 
@@ -119,8 +119,8 @@ TEST_F(AutoStatuses, AskAboutAnEndThatIsOlderThanWhatTheyDidBeforeThisStart) {
   *account.reading_notices.lock() = {};
   EXPECT_TRUE(read(book, 100).prompt);
   clock.advance(std::chrono::minutes(1));
-  set_reading_status(account, clock, book, "want_to_read");
-  set_reading_status(account, clock, book, "reading");
+  set_reading_status(account, clock, book, Shelf::want_to_read);
+  set_reading_status(account, clock, book, Shelf::reading);
   EXPECT_FALSE(read(book, 100).prompt);
 }
 
@@ -135,16 +135,16 @@ TEST_F(AutoStatuses, LeaveWhatTheReaderChoseWhileTheBookIsOpen) {
     get(reader->savePosition({.spine = ++page, .progression = 0.5}, true));
     return book_reading(account, book).status;
   };
-  EXPECT_EQ(turn(), "reading");
+  EXPECT_EQ(turn(), Shelf::reading);
   get(clients.reading->undoReadingAutoChange(clients.reading->readingAutoChanges().at(0).id));
   EXPECT_EQ(turn(), std::nullopt);
-  get(clients.reading->setReadingStatus(book, "want_to_read"));
-  EXPECT_EQ(turn(), "want_to_read");
+  get(clients.reading->setReadingStatus(book, Shelf::want_to_read));
+  EXPECT_EQ(turn(), Shelf::want_to_read);
   reader = open();
-  EXPECT_EQ(turn(), "reading");
+  EXPECT_EQ(turn(), Shelf::reading);
 
-  get(clients.reading->setReadingStatus(book, "read"));
-  get(clients.reading->setReadingStatus(book, "reading"));  // once more
+  get(clients.reading->setReadingStatus(book, Shelf::read));
+  get(clients.reading->setReadingStatus(book, Shelf::reading));  // once more
   const auto finish = [&](double progression) {
     clock.advance(std::chrono::minutes(1));
     get(reader->savePosition({.spine = 4, .progression = progression, .at_end = true}, true));

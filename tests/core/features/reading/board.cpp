@@ -12,12 +12,12 @@ namespace {
 struct Board : testing::Test, support::Desk {
   interface::ReadingClient& reading = *clients.reading;
 
-  Id book(const char* title, const char* author, std::optional<std::string> status) {
+  Id book(const char* title, const char* author, const json::Value& status) {
     json::Value::List authors;
     if (author) authors.push_back(json::Value::Object{{"name", author}});
     const Id id = add_book({{"title", title}, {"authors", authors}});
     clock.advance(std::chrono::hours(24));
-    if (status) cache().record({set_field("book", id.text(), "reading_status", status)});
+    if (!status.is_null()) cache().record({set_field("book", id.text(), "reading_status", status)});
     return id;
   }
   std::string titles(BoardSort sort) {  // column by column
@@ -34,9 +34,9 @@ struct Board : testing::Test, support::Desk {
 
 TEST_F(Board, EachBookStandsInItsColumnAsTheReaderSortsThem) {
   EXPECT_EQ(titles(BoardSort::title), "| | | | | ");
-  book("The Tempest", "shakespeare", "read");
-  book("Emma", "Austen", "read");
-  book("Beowulf", nullptr, "read");
+  book("The Tempest", "shakespeare", model::Shelf::read);
+  book("Emma", "Austen", model::Shelf::read);
+  book("Beowulf", nullptr, model::Shelf::read);
   book("Persuasion", "Austen", {});
   book("A Sea", "Woolf", {});
   book("Kim", "Kipling", "some_day");
@@ -46,7 +46,7 @@ TEST_F(Board, EachBookStandsInItsColumnAsTheReaderSortsThem) {
 }
 
 TEST_F(Board, ACardTellsHowFarTheReaderIs) {
-  const Id emma = book("Emma", "Jane Austen", "reading"), work = Id::random();
+  const Id emma = book("Emma", "Jane Austen", model::Shelf::reading), work = Id::random();
   cache().set_meta("reading.source_name.k1", "Kobo Libra");
   const model::ReadingProgress progress{
       .percent = 42.9, .approximate = true, .source = "k1", .updated_at = "2024-02-01T10:00:00.5Z"};
@@ -70,11 +70,11 @@ TEST_F(Board, TheTimelineTellsWhatHappenedByItself) {
     cache().record({core::sync::create("reading_event", Id::random().text(), event)});
   };
   using core::sync::status_event;
-  log(status_event(emma, "reading", "2024-01-01T10:00:00Z", "k1", {}, "auto:k1"));
+  log(status_event(emma, model::Shelf::reading, "2024-01-01T10:00:00Z", "k1", {}, "auto:k1"));
   for (int computer = 0; computer < 2; ++computer)
     log(core::sync::progress_event(emma, {.percent = 60, .source = "k1", .updated_at = "2024-01-02T10:00:00Z"}));
-  log(status_event(emma, "want_to_read", "2024-01-03T10:00:00Z", "k1"));
-  log(status_event(emma, "read", "2024-01-04T10:00:00Z", "k2", 100, "auto:k2"));
+  log(status_event(emma, model::Shelf::want_to_read, "2024-01-03T10:00:00Z", "k1"));
+  log(status_event(emma, model::Shelf::read, "2024-01-04T10:00:00Z", "k2", 100, "auto:k2"));
   std::string text;
   for (const auto& item : get(reading.readingTimeline(emma)))
     text += item.at.substr(8, 2) + ' ' + item.label + (item.percent ? " %\n" : "\n");

@@ -4,7 +4,9 @@
 #include <random>
 
 #include "core/base/time.h"
+#include "core/features/library/edit.h"
 #include "core/interface/reading.h"
+#include "core/model/reading/board.h"
 #include "core/sync/edits.h"
 #include "core/sync/reading.h"
 #include "tests/core/features/desk.h"
@@ -27,7 +29,7 @@ struct Reading : testing::Test, support::Desk {
   std::string shown() {
     const auto info = get(reading.bookReading(emma));
     std::string text =
-        info.status.value_or("none") + ' ' + info.started_at.value_or("-") + ' ' + info.finished_at.value_or("-");
+        model::status_word(info.status) + ' ' + info.started_at.value_or("-") + ' ' + info.finished_at.value_or("-");
     for (const model::ReadingSource& source : info.sources)
       text += ' ' + progress_label(source.progress) + " on " + source.name;
     return text;
@@ -50,36 +52,33 @@ struct Reading : testing::Test, support::Desk {
 
 TEST_F(Reading, AStatusComesWithItsTimeAndALineInTheLog) {
   EXPECT_EQ(shown(), "none - -");
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, model::Shelf::reading));
   clock.advance(std::chrono::hours(24));
-  get(reading.setReadingStatus(emma, "read"));
+  get(reading.setReadingStatus(emma, model::Shelf::read));
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z 2023-11-15T22:13:20Z");
   EXPECT_TRUE(reading.isRead(emma));
   const auto before = queued();
-  get(reading.setReadingStatus(emma, "read"));
+  get(reading.setReadingStatus(emma, model::Shelf::read));
   EXPECT_EQ(queued(), before);
   clock.advance(std::chrono::seconds(1));
-  get(reading.setReadingStatus(emma, "want_to_read"));
+  get(reading.setReadingStatus(emma, model::Shelf::want_to_read));
   clock.advance(std::chrono::seconds(1));
   get(reading.setReadingStatus(emma, {}));
   EXPECT_EQ(log(), "Status cleared; Moved to Want to Read; Finished; Started reading; ");
 
-  const auto all = queued();
-  EXPECT_NE(failure(reading.setReadingStatus(emma, "Not a status")), "");
-  EXPECT_EQ(queued(), all);
-  EXPECT_EQ(failure(reading.setReadingStatus(Id::random(), "read")), "That book isn't in your library.");
+  EXPECT_EQ(failure(reading.setReadingStatus(Id::random(), model::Shelf::read)), "That book isn't in your library.");
   EXPECT_FALSE(reading.isRead(Id::random()));
 }
 
 TEST_F(Reading, ABookIsMarkedReadOnADay) {
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, model::Shelf::reading));
   mark_read_on(account, clock, emma, "2023-03-09");
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z 2023-03-09T12:00:00Z 100% on Quarrendel");
   const auto before = queued();
   mark_read_on(account, clock, emma, "2023-03-09");
   mark_read_on(account, clock, emma, {});  // on an unknown day: what is known stays
   EXPECT_EQ(queued(), before);
-  get(reading.setReadingStatus(emma, "reading"));  // for the second time, of which the day is unknown
+  get(reading.setReadingStatus(emma, model::Shelf::reading));  // for the second time, of which the day is unknown
   mark_read_on(account, clock, emma, {});
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100% on Quarrendel");
   EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on, "2023-03-09");
@@ -123,19 +122,19 @@ TEST_F(Reading, ACopyTakesOverTheDatesOfItsWork) {
   cache().record({set_field("shelved_work", work.text(), "reading_status", "reading"),
                   set_field("shelved_work", work.text(), "started_at", "2023-01-02T12:00:00Z")});
   EXPECT_EQ(shown(), "reading 2023-01-02T12:00:00Z -");
-  get(reading.setReadingStatus(emma, "read"));
+  get(reading.setReadingStatus(emma, model::Shelf::read));
   EXPECT_EQ(shown(), "read 2023-01-02T12:00:00Z 2023-11-14T22:13:20Z");
 }
 
 TEST_F(Reading, AnyChangeOfTheStatusCanBeTakenBackWhole) {
   std::mt19937 random(support::seed());
-  const std::optional<std::string> statuses[] = {{}, "want_to_read", "reading", "read", "abandoned"};
+  const auto statuses = model::reading_columns();
   for (int round = 0; round < 200; ++round) {
     clock.advance(std::chrono::minutes(random() % 2000));
-    const auto& status = statuses[random() % std::size(statuses)];
+    const auto status = statuses[random() % 5].status;
     if (random() % 4 == 0) {
       const std::string time = core::utc_text(clock.unix_ms() / 1000 - 86'400);
-      cache().record({set_field("shelved_work", work.text(), "reading_status", statuses[random() % 5]),
+      cache().record({set_field("shelved_work", work.text(), "reading_status", statuses[random() % 5].status),
                       set_field("shelved_work", work.text(), random() % 2 ? "started_at" : "finished_at", time)});
     }
     const auto reads = [&] {
@@ -155,14 +154,27 @@ TEST_F(Reading, AnyChangeOfTheStatusCanBeTakenBackWhole) {
   }
 }
 
+TEST_F(Reading, AStatusOfANewerProgramIsNoneAndStays) {
+  cache().record({set_field("shelved_work", work.text(), "reading_status", "of_a_newer_program")});
+  const auto is_kept = [&] { return standing(account, work).status() == json::Value("of_a_newer_program"); };
+  EXPECT_EQ(shown(), "none - -");
+  get(clients.reading_sessions->addReadingSession(work, {}, "2023-05-01", "Emma", {}));
+  EXPECT_EQ(shown(), "none - 2023-05-01T12:00:00Z");
+  EXPECT_TRUE(is_kept());
+  undo_status_change(account, emma, *set_reading_status(account, clock, emma, model::Shelf::reading));
+  EXPECT_TRUE(is_kept());
+  delete_books(account, {{emma}});
+  EXPECT_TRUE(is_kept());
+}
+
 TEST_F(Reading, ABookIsFinishedOnTheReadersOwnDay) {
   clock.advance(std::chrono::hours(4));  // in Greenwich the next day has begun
   const auto finished = [&] { return get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on; };
   setenv("TZ", "XXX8", 1);  // 8 hours west
   tzset();
-  get(reading.setReadingStatus(emma, "read"));
+  get(reading.setReadingStatus(emma, model::Shelf::read));
   EXPECT_EQ(finished(), "2023-11-14");
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, model::Shelf::reading));
   get(reading.markAsRead(emma));
   EXPECT_EQ(finished(), "2023-11-14");
   unsetenv("TZ");
@@ -172,18 +184,18 @@ TEST_F(Reading, ABookIsFinishedOnTheReadersOwnDay) {
 TEST_F(Reading, AWorkWithoutACopyHasAStatusToo) {
   const Id other = Id::random();
   cache().record({set_field("shelved_work", other.text(), "reading_status", "want_to_read")});
-  const auto change = set_reading_status(account, clock, other, "read");
+  const auto change = set_reading_status(account, clock, other, model::Shelf::read);
   const auto status = [&] { return core::sync::read_reading(*cache().shelved_work(other)); };
   EXPECT_EQ(status().finished_at, "2023-11-14T22:13:20Z");
   undo_status_change(account, other, *change);
-  EXPECT_EQ(status().status, "want_to_read");
+  EXPECT_EQ(status().status, model::Shelf::want_to_read);
   EXPECT_EQ(status().finished_at, std::nullopt);
 }
 
 TEST_F(Reading, WhatChangedByItselfIsShownAndTakenBack) {
   const auto change = [&] {  // as opening the book does it
-    const StatusChange change = *set_reading_status(account, clock, emma, "reading");
-    const model::ReadingAutoChange shown{change.operation, emma, "Emma", {}, "reading", "Kobo", "Moved"};
+    const StatusChange change = *set_reading_status(account, clock, emma, model::Shelf::reading);
+    const model::ReadingAutoChange shown{change.operation, emma, "Emma", {}, model::Shelf::reading, "Kobo", "Moved"};
     account.reading_notices.lock()->add({shown, change});
     return change.operation;
   };
@@ -196,7 +208,7 @@ TEST_F(Reading, WhatChangedByItselfIsShownAndTakenBack) {
 
   const Id second = change();
   EXPECT_EQ(reading.readingAutoChanges().size(), 1);
-  get(reading.setReadingStatus(emma, "abandoned"));
+  get(reading.setReadingStatus(emma, model::Shelf::abandoned));
   EXPECT_EQ(reading.readingAutoChanges().size(), 0);
   EXPECT_EQ(failure(reading.undoReadingAutoChange(second)), "The reading status changed since, so it wasn't undone.");
 
@@ -208,7 +220,7 @@ TEST_F(Reading, AsksOnceForABookAndNoMoreWhenItIsRead) {
   const auto ask = [&](const char* device) {
     account.reading_notices.lock()->ask({emma, "Emma", device, "Mark it as read?"});
   };
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, model::Shelf::reading));
   ask("Kobo");
   ask("Kindle");
   ASSERT_EQ(reading.markReadPrompts().size(), 1);
@@ -223,12 +235,12 @@ TEST_F(Reading, AsksOnceForABookAndNoMoreWhenItIsRead) {
   EXPECT_EQ(reading.markReadPrompts().size(), 0);
   get(reading.markAsRead(emma));  // from a window that has not looked again
   EXPECT_EQ(shown(), read);
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, model::Shelf::reading));
   ask("Kobo");
-  get(reading.setReadingStatus(emma, "abandoned"));
+  get(reading.setReadingStatus(emma, model::Shelf::abandoned));
   EXPECT_EQ(reading.markReadPrompts().size(), 0);
 
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, model::Shelf::reading));
   ask("Kobo");
   reading.dismissMarkReadPrompt(emma);
   EXPECT_EQ(reading.markReadPrompts().size(), 0);

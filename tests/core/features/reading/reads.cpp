@@ -42,7 +42,7 @@ struct Reads : testing::Test, support::Desk {
 TEST_F(Reads, OfAWorkWithoutACopyPutItOnTheShelf) {
   EXPECT_EQ(text(get(client.workReads(work))), "");
   EXPECT_EQ(text(get(add("2023-01-05", " 2023-02-01 "))), "2023-01-05/2023-02-01 ");
-  EXPECT_EQ(of_work().status, "read");
+  EXPECT_EQ(of_work().status, model::Shelf::read);
   EXPECT_EQ(of_work().finished_at, "2023-02-01T12:00:00Z");
   EXPECT_EQ(core::sync::read_snapshot(*cache().shelved_work(work))->title, "Emma");
 
@@ -123,7 +123,7 @@ TEST_F(Reads, AreTheSameForAllCopiesOfAWork) {
   const json::Value link = json::Value::Object{{"work_id", work.text()}};
   const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),
            pdf = add_book({{"title", "Emma, as a PDF"}, {"catalog_link", link}});
-  get(clients.reading->setReadingStatus(pdf, "read"));
+  get(clients.reading->setReadingStatus(pdf, model::Shelf::read));
   EXPECT_EQ(text(get(client.workReads(pdf))), "?/2023-11-14* ");
   EXPECT_EQ(text(get(client.workReads(epub))), "?/2023-11-14* ");
   EXPECT_TRUE(clients.reading->isRead(epub));
@@ -166,7 +166,7 @@ struct History : Reads {
         for (const model::WorkRead& read : get(client.workReads(work)).reads)
           if (read.finished_on == past) get(client.removeReadingSession(work, read.session_id.value_or(Id())));
       } else if (what == "correct") {
-        features::shelve_work(account, clock, work, "read", past, {"Emma"});
+        features::shelve_work(account, clock, work, model::Shelf::read, past, {"Emma"});
       } else if (what == "end") {  // the reader turns the last page
         cache().record({core::sync::set_progress(*copy, {.percent = 100,
                                                          .reached_end = true,
@@ -185,8 +185,7 @@ struct History : Reads {
       } else if (what == "match") {
         match(json::Value::Object{{"work_id", Id::random().text()}});
       } else {
-        last = features::set_reading_status(account, clock, copy.value_or(work),
-                                            what == "none" ? std::nullopt : std::optional(what));
+        last = features::set_reading_status(account, clock, copy.value_or(work), core::sync::read_status(what));
       }
     }
   }
@@ -195,7 +194,7 @@ struct History : Reads {
     std::string all;
     for (const model::BoardColumn& column : get(clients.reading->readingBoard({})))
       for (const model::BoardCard& card : column.cards)
-        all += column.status.value_or("none") + (card.in_library ? "" : "*");
+        all += model::status_word(column.status) + (card.in_library ? "" : "*");
     return all;
   }
   std::string years() {  // the days of what was finished in them, the newest first

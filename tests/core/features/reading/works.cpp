@@ -18,6 +18,7 @@
 #include "core/interface/shelves.h"
 #include "core/interface/social.h"
 #include "core/interface/undo.h"
+#include "core/model/reading/board.h"
 #include "local/sample/books.h"
 #include "local/sample/catalog.h"
 #include "tests/core/features/owed/facts.h"
@@ -30,27 +31,26 @@ namespace {
 using namespace std::chrono_literals;
 using core::Id;
 using Text = std::string;
-using Status = std::optional<Text>;
+using Maybe = std::optional<Text>;
 
 // Two for each copy.
 constexpr const char* works[] = {"Emma",        "A Study in Scarlet", "Pride and Prejudice",
                                  "Middlemarch", "The Time Machine",   "The Lost World"};
-constexpr const char* statuses[] = {"want_to_read", "reading", "read", "abandoned"};
 
 Id work(int number) { return local::sample::id_of("work", works[number]); }
 Text copy_name(int copy) { return "Copy " + std::to_string(copy); }
-Text say(const Status& text) { return text.value_or("none"); }
+Text say(const Maybe& text) { return text.value_or("none"); }
 Text status_of(const std::optional<model::WorkShelf>& stands) {
-  return stands ? statuses[std::to_underlying(stands->shelf)] : "none";
+  return stands ? model::status_word(stands->shelf) : "none";
 }
-Text day_of(const Status& time) { return time.value_or("no day").substr(0, 10); }
+Text day_of(const Maybe& time) { return time.value_or("no day").substr(0, 10); }
 
 struct Kind;
 struct Step {
   bool is_there;  // on the computer that never breaks off
   const Kind* kind;
   int copy, dice;
-  Status any_status() const { return dice % 5 == 4 ? Status() : statuses[dice % 5]; }
+  std::optional<model::Shelf> any_status() const { return model::reading_columns()[dice % 5].status; }
   Text word() const { return "n" + std::to_string(dice) + "."; }
   Text day() const { return core::day_text(core::Day(std::chrono::days(14'610 + dice))); }  // from 2010 on
 };
@@ -229,9 +229,10 @@ End look(Computer& at, std::map<Id, Text> names) {
     const Text& name = names[subjects[book.id]];
     const Text page = "the page of " + names[book.id];
     const auto reading = at.get(at->reading->bookReading(book.id));
-    all[{"status", name}][page] = end.statuses[book.id] = say(reading.status);
-    if (reading.status == "read") all[{"day", name}][page] = day_of(reading.finished_at);
-    if (at->reading->isRead(book.id) != (reading.status == "read")) all[{"status", name}]["the mark"] = "another";
+    all[{"status", name}][page] = end.statuses[book.id] = model::status_word(reading.status);
+    if (reading.status == model::Shelf::read) all[{"day", name}][page] = day_of(reading.finished_at);
+    if (at->reading->isRead(book.id) != (reading.status == model::Shelf::read))
+      all[{"status", name}]["the mark"] = "another";
     all[{"status", name}]["the board, " + names[book.id]] = "none";
     all[{"note", name}][page] = say(at.get(at->reading_sessions->bookPersonal(book.id)).private_note);
     all[{"shelves", name}][page] = joined({book.collections.begin(), book.collections.end()});
@@ -240,7 +241,8 @@ End look(Computer& at, std::map<Id, Text> names) {
     for (const model::BoardCard& card : column.cards) {
       const auto subject = subjects.find(card.id);
       const Text name = subject == subjects.end() ? "the work " + card.title : names[subject->second];
-      all[{"status", name}]["the board, " + (card.in_library ? names[card.id] : card.title)] = say(column.status);
+      all[{"status", name}]["the board, " + (card.in_library ? names[card.id] : card.title)] =
+          model::status_word(column.status);
     }
 
   std::map<Id, std::multiset<Text>> finished;
@@ -327,7 +329,7 @@ class Works : public OnQuickDisk {
       if (step.kind->play) {
         const auto book = at.cache().book(books_[step.copy]);
         if (!book) continue;
-        const auto status = [&] { return say(at.get(at->reading->bookReading(book->id)).status); };
+        const auto status = [&] { return model::status_word(at.get(at->reading->bookReading(book->id)).status); };
         const Text before = status();
         step.kind->play({at, step.is_there ? *here : there, step, *book, entered});
         last.reset();

@@ -162,7 +162,7 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
     if (one.read_on)
       features::mark_read_on(account, computer.clock, book, one.read_on);
     else
-      features::set_reading_status(account, computer.clock, book, "reading");
+      features::set_reading_status(account, computer.clock, book, model::Shelf::reading);
     computer.clock.advance(std::chrono::seconds(1));
     bring(set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
 
@@ -209,7 +209,7 @@ TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
     made.hlc = model::Hlc{1'600'000'000'000, 0, "service"}.text();
     computer.pass();
     service::Account& account = *computer.accounts.current();
-    features::set_reading_status(account, computer.clock, book, "reading");
+    features::set_reading_status(account, computer.clock, book, model::Shelf::reading);
     computer.pass();
     Computer second(service);
     second.pass();

@@ -5,6 +5,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/timeline.h"
 #include "core/sync/edits.h"
+#include "core/sync/op.h"
 #include "local/sample/books.h"
 #include "tests/local/community.h"
 
@@ -21,12 +22,10 @@ struct Statuses : support::Readers {
   std::string sync(Reader& reader) {
     return failure(reader.clients.core->sync([](auto) {}));
   }
-  void shelve(const Id& work, const char* status) {
-    get(ann.clients.reading->setReadingStatus(work, status ? std::optional<std::string>(status) : std::nullopt));
-  }
+  void shelve(const Id& work, std::optional<Shelf> status) { get(ann.clients.reading->setReadingStatus(work, status)); }
   std::string library(const Id& work) {
     const auto reading = features::work_reading(*ann.core.accounts.current(), work);
-    return reading ? reading->status.value_or("none") : "";
+    return reading ? model::status_word(reading->status) : "";
   }
   // What Bob finds on Ann's shelves.
   std::string seen() {
@@ -53,22 +52,26 @@ TEST_F(Statuses, FollowTheLibraryForTheSameReadersWithoutAWord) {
   const std::size_t told = get(bob->feed({})).items.size();
 
   service.go_away();
-  shelve(emma, "read");
+  shelve(emma, Shelf::read);
   EXPECT_NE(sync(ann), "");
   service.come_back();
   EXPECT_EQ(sync(ann), "");
   EXPECT_EQ(seen(), "Emma read 2023-11-14");
 
-  shelve(emma, nullptr);  // nothing can be taken away there
+  shelve(emma, {});  // nothing can be taken away there
   EXPECT_EQ(sync(ann), "");
   EXPECT_EQ(seen(), "");
   const auto left = get(ann.clients.rate_read->myWorkShelf(emma));
   EXPECT_EQ(left, (WorkShelf{Shelf::read, "2023-11-14", Audience::private_}));
   EXPECT_FALSE(ann.clients.rate_read->whereItStands(emma, left));
   EXPECT_FALSE(get(ann->feed({})).items.at(0).detail.mine.value().shelf);
-  shelve(emma, "abandoned");
+  shelve(emma, Shelf::abandoned);
   EXPECT_EQ(sync(ann), "");
   EXPECT_EQ(seen(), "Emma abandoned ");
+  ann.core.accounts.current()->cache->record(
+      {core::sync::set_field("shelved_work", emma.text(), "reading_status", "of_a_newer_program")});
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "Emma abandoned ") << "that program tells it";
   EXPECT_EQ(get(bob->feed({})).items.size(), told);
 }
 
@@ -77,7 +80,7 @@ TEST_F(Statuses, AreToldOnceTheServiceListensAndNeverMadeAnew) {
   get(ann.clients.rate_read->setWorkShelf(emma, Shelf::want_to_read, WorkShelf{.audience = Audience::public_}, ""));
   for (const Id& work : {emma, lost})
     ann.core.accounts.current()->cache->record(
-        core::sync::set_work_status(work, {}, "reading", {}, {}, "2023-11-10T12:00:00Z"));
+        core::sync::set_work_status(work, {}, Shelf::reading, {}, {}, "2023-11-10T12:00:00Z"));
   service.answer_next("GET", "/v1/social/works/" + emma.text() + "/my-status",
                       [](local::Visit& visit) { visit.answer(503); });
   EXPECT_EQ(sync(ann), "");
@@ -90,8 +93,11 @@ TEST_F(Statuses, AreToldOnceTheServiceListensAndNeverMadeAnew) {
 TEST_F(Statuses, AreTakenOverWhenOnlyTheAnswerToAChangeWasLost) {
   const std::string status = "/works/" + emma.text() + "/my-status";
   const struct {
-    const char *before, *later, *stands;  // in the library
-  } cases[] = {{nullptr, nullptr, "abandoned"}, {"reading", nullptr, "abandoned"}, {"reading", "want_to_read", {}}};
+    std::optional<Shelf> before, later;
+    Shelf stands;  // in the library
+  } cases[] = {{{}, {}, Shelf::abandoned},
+               {Shelf::reading, {}, Shelf::abandoned},
+               {Shelf::reading, Shelf::want_to_read, Shelf::want_to_read}};
   for (const auto& [before, later, stands] : cases) {
     SCOPED_TRACE(&before - &cases[0].before);
     if (before) shelve(emma, before);
@@ -100,7 +106,7 @@ TEST_F(Statuses, AreTakenOverWhenOnlyTheAnswerToAChangeWasLost) {
     send(ann, "PUT", status, R"({"shelf":"abandoned","announce":true,"audience":"public"})");  // it has arrived
     if (later) clock.advance(std::chrono::seconds(1)), shelve(emma, later);
     EXPECT_EQ(sync(ann), "");
-    const std::string now = stands ? stands : later;
+    const std::string now = model::status_word(stands);
     EXPECT_EQ(library(emma), now);
     EXPECT_EQ(seen(), "Emma " + now + " ");
   }
@@ -163,7 +169,7 @@ TEST_F(Statuses, EndWhereABookWasTakenForAnotherWork) {
   get(ann.clients.book_page->unlinkBook(study.book_id));
   EXPECT_EQ(seen(), "");
   EXPECT_FALSE(ann.clients.rate_read->whereItStands(work, get(ann.clients.rate_read->myWorkShelf(work))));
-  EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, "read");
+  EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, Shelf::read);
 
   // The book keeps its status also if the service matches it to that work again.
   cache::Cache& cache = *ann.core.accounts.current()->cache;
@@ -172,7 +178,7 @@ TEST_F(Statuses, EndWhereABookWasTakenForAnotherWork) {
   match.op_id = Id::random();
   match.hlc = model::Hlc{clock.unix_ms(), 1, "worker"}.text();
   cache.apply_remote({&match, 1}, cache.cursor().value_or(""));
-  EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, "read");
+  EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, Shelf::read);
 }
 
 TEST_F(Statuses, EndWithTheLastCopy) {

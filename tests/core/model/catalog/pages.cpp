@@ -47,7 +47,7 @@ TEST(AuthorPage, GroupsWorksBySeriesAndMarksTheLibrarysCopies) {
       {.id = id(6), .title = "(Untitled)"},
       {.id = id(7), .title = "Pinned", .first_published = "1990", .series_ref = {{id(91), "Early", {}, "I"}}},
       {.id = id(8), .title = "The Road: A Novel", .first_published = "12345"}};
-  const std::vector<OwnedCopy> copies{{id(20), id(2), "read"},       {id(21), id(3), "read"},
+  const std::vector<OwnedCopy> copies{{id(20), id(2), Shelf::read},  {id(21), id(3), Shelf::read},
                                       {id(22), {}, {}, "road"},      {id(23), {}, {}, "[Draft]"},
                                       {id(24), id(99), {}, "Alone"}, {id(25), id(7)}};
   const AuthorDetail author{.death_date = "1990-01-01",
@@ -74,7 +74,8 @@ SeriesPage page_of(const std::vector<std::optional<double>>& positions, std::opt
     const std::size_t n = series.works.size();
     series.works.push_back({.id = id(n), .title = std::to_string(n), .position = position});
     const char status = n < statuses.size() ? statuses[n] : '-';
-    if (status != '-') series.works[n].viewer_shelf = status == 'r' ? "read" : status == 'g' ? "reading" : "abandoned";
+    if (status != '-')
+      series.works[n].viewer_shelf = status == 'r' ? Shelf::read : status == 'g' ? Shelf::reading : Shelf::abandoned;
   }
   return merge_series(series, {});
 }

@@ -83,8 +83,7 @@ TEST_F(Grouping, TimesStandNewestFirst) {
 }
 
 TEST_F(Grouping, StatusesStandInTheOrderOfReading) {
-  const auto groups =
-      group_books(books, GroupKey::reading_status, {{id(0), "read"}, {id(1), "reading"}, {id(2), "Read"}});
+  const auto groups = group_books(books, GroupKey::reading_status, {{id(0), Shelf::read}, {id(1), Shelf::reading}});
   EXPECT_EQ(groups, (std::vector<BookGroup>{{"status:reading", "Currently Reading", {id(1)}},
                                             {"status:read", "Read", {id(0)}},
                                             {"none", "No Status", {id(2)}}}));

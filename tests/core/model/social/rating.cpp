@@ -31,5 +31,4 @@ TEST(Rating, KnowsADayToHaveReadABookOn) {
   };
   for (const auto& [typed, message] : wrong) EXPECT_EQ(model::check_read_on(typed, today).error(), message);
   EXPECT_EQ(model::finished_label("2024-03-05"), "Finished 5 March 2024");
-  EXPECT_EQ(model::shelf_title(model::Shelf::abandoned), "Did Not Finish");
 }
