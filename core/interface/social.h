@@ -20,9 +20,8 @@ class SocialClient {
   virtual ~SocialClient() = default;
 
   virtual core::Call<std::optional<model::MyProfile>> myProfile() = 0;  // nothing: the reader has made none yet
-  // Changes what differs from what the reader had `seen`; without that, all of it.
-  virtual core::Call<model::MyProfile> saveProfile(model::ProfileInput,
-                                                   std::optional<model::ProfileInput> seen = {}) = 0;
+  // Changes what differs from what the form showed before the reader typed, also of a profile that has come since.
+  virtual core::Call<model::MyProfile> saveProfile(model::ProfileInput, model::ProfileInput seen = {}) = 0;
   virtual core::Call<model::Profile> profile(std::string handle) = 0;
   virtual core::Call<model::ProfilePageData> profilePage(std::string handle) = 0;
   virtual std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) = 0;

@@ -23,7 +23,9 @@ core::Result<model::BookReadingInfo> FakeReadingClient::bookReading(const core::
 }
 
 core::Call<void> FakeReadingClient::setReadingStatus(core::Id book, std::optional<model::Shelf> status) {
-  return library_.later("setReadingStatus", [&] { library_.reading[library_.book(book).id].status = status; });
+  return library_.later("setReadingStatus", [&] {  // a work that is known has no copy
+    library_.reading[library_.reading.contains(book) ? book : library_.book(book).id].status = status;
+  });
 }
 
 core::Call<void> FakeReadingClient::markAsRead(core::Id book) {

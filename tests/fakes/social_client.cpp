@@ -10,12 +10,11 @@ core::Call<std::optional<model::MyProfile>> FakeSocialClient::myProfile() {
   return library_.later("myProfile", [&] { return me; });
 }
 
-core::Call<model::MyProfile> FakeSocialClient::saveProfile(model::ProfileInput input,
-                                                           std::optional<model::ProfileInput> seen) {
+core::Call<model::MyProfile> FakeSocialClient::saveProfile(model::ProfileInput input, model::ProfileInput seen) {
   using Input = model::ProfileInput;
   return library_.later("saveProfile", [&] {
-    if (seen && me)
-      input = core::merged(*seen, input, model::profile_input(*me), &Input::handle, &Input::display_name, &Input::bio,
+    if (me)
+      input = core::merged(seen, input, model::profile_input(*me), &Input::handle, &Input::display_name, &Input::bio,
                            &Input::account_visibility);
     if (profiles.contains(key(input.handle)))
       throw core::Failure(core::CoreError::invalid({{"handle", "That handle is taken."}}));

@@ -43,7 +43,7 @@ class FakeSocialClient final : public interface::SocialClient,
   std::optional<model::FeedPage> stored_feed;
 
   core::Call<std::optional<model::MyProfile>> myProfile() override;
-  core::Call<model::MyProfile> saveProfile(model::ProfileInput input, std::optional<model::ProfileInput> seen) override;
+  core::Call<model::MyProfile> saveProfile(model::ProfileInput input, model::ProfileInput seen) override;
   core::Call<model::Profile> profile(std::string handle) override;
   core::Call<model::ProfilePageData> profilePage(std::string handle) override;
   std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) override;

@@ -48,6 +48,7 @@ OnboardingModel::OnboardingModel(LibraryModel& library, model::OnboardingPlatfor
   } else {
     displayName = me.display_name.value_or("");
     handle = model::suggest_handle(displayName.peek(), me.email.value_or(""));
+    offered_ = {handle.peek(), displayName.peek()};
   }
   if (!calibreLibraries.peek().empty()) calibrePath = calibreLibraries.peek().front();
   handle.react([this] { issues_.edit([](auto& issues) { issues.erase("handle"); }); });
@@ -66,6 +67,8 @@ void OnboardingModel::show() {
   beat_.cancel();
   if (step() == Step::goal_set) beat_.start(1600ms, [this] { primary(); });
   if (step() == Step::calibre && !calibreInfo.peek()) readCalibre();
+  if (step() == Step::goal && clients_.reading_year)
+    asking_.run(clients_.reading_year->readingYear(year), [this](const auto& now) { followGoal(now); });
   if (step() == Step::friends && people && people->suggestions().empty()) people->loadSuggestions(suggestions);
 }
 
@@ -145,9 +148,13 @@ void OnboardingModel::primary() {
     case Step::calibre: return importCalibre();
     case Step::goal:
       if (!clients_.reading_year) return next();
-      return work(clients_.reading_year->setReadingGoal(year, std::uint32_t(*goal)), next);
-    case Step::reading_now: return shelve(reading_now_, model::Shelf::reading);
-    case Step::loved: return shelve(loved_, model::Shelf::read);
+      return work(clients_.reading_year->readingYear(year), [this, next](const core::Result<model::ReadingYear>& now) {
+        followGoal(now);
+        if (goal.peek() == seen_goal_) return next();
+        work(clients_.reading_year->setReadingGoal(year, std::uint32_t(goal.peek())), next);
+      });
+    case Step::reading_now: return shelve(model::Shelf::reading);
+    case Step::loved: return shelve(model::Shelf::read);
     case Step::notifications:
       busy = true;
       return working_.run(notifications_.request(), [this, next](const auto&) { busy = false, next(); });
@@ -189,7 +196,7 @@ void OnboardingModel::saveProfile(model::ProfileInput input) {
   if (!people) return advance(StepOutcome::done);
   if (auto wrong = model::validate_profile(input); !wrong.empty())
     return fail(core::CoreError::invalid(std::move(wrong)));
-  const auto seen = profile_.peek().transform(model::profile_input);
+  const model::ProfileInput seen = profile_.peek() ? model::profile_input(*profile_.peek()) : offered_;
   work(clients_.social->saveProfile(std::move(input), seen), [this](const core::Result<model::MyProfile>& saved) {
     if (!hasProfile()) visibility = saved->account_visibility;  // later it may be a choice that is not saved yet
     profile_ = *saved;
@@ -205,6 +212,13 @@ void OnboardingModel::openAgain() {
 
 void OnboardingModel::cancelPasskey() {
   if (inBrowser()) working_.cancel();
+}
+
+// There may be one, from earlier steps or another computer. It stays unless the reader chooses another here.
+void OnboardingModel::followGoal(const core::Result<model::ReadingYear>& now) {
+  if (!now || !now->goal) return;
+  if (goal.peek() == seen_goal_.value_or(model::default_goal)) goal = int(*now->goal);
+  seen_goal_ = int(*now->goal);
 }
 
 void OnboardingModel::changeGoal(int by) { goal = std::clamp(goal + by, 1, model::max_goal); }
@@ -267,15 +281,24 @@ void OnboardingModel::toggle(const model::CatalogHit& hit) {
   });
 }
 
-void OnboardingModel::shelve(std::vector<model::CatalogHit> hits, model::Shelf shelf) {
-  if (hits.empty() || !clients_.rate_read) return advance(StepOutcome::done);
-  const core::Id first = hits.front().work_id;
-  hits.erase(hits.begin());
+// One after the other: who comes back to the step has shelved some already, and may have taken some off since.
+void OnboardingModel::shelve(model::Shelf shelf) {
+  if (!clients_.rate_read || !clients_.reading) return advance(StepOutcome::done);
+  auto& shelved = shelved_[shelf];
+  const auto again = [this, shelf] { shelve(shelf); };
+  for (const auto& [id, before] : shelved)
+    if (!std::ranges::count(picked(), id, &model::CatalogHit::work_id))
+      return work(clients_.reading->setReadingStatus(id, before),
+                  [&shelved, id = id, again](const auto&) { shelved.erase(id), again(); });
+  const auto next = std::ranges::find_if(picked(), [&](const auto& hit) { return !shelved.contains(hit.work_id); });
+  if (next == picked().end()) return advance(StepOutcome::done);
   // A book that was loved was read some day. Without this it would be today, and count for this year's goal.
   std::optional<model::WorkShelf> stands;
   if (shelf == model::Shelf::read && profile_.peek()) stands = {shelf, {}, profile_.peek()->default_audience};
-  work(clients_.rate_read->setWorkShelf(first, shelf, stands, core::day_text(today(library_))),
-       [this, hits, shelf](const auto&) { shelve(hits, shelf); });
+  const core::Id id = next->work_id;
+  const auto before = clients_.rate_read->whereItStands(id, {}).transform([](const auto& now) { return now.shelf; });
+  work(clients_.rate_read->setWorkShelf(id, shelf, stands, core::day_text(today(library_))),
+       [&shelved, id, before, again](const auto&) { shelved[id] = before, again(); });
 }
 
 // Not as a wish, whose failure and undo are toasts: the sheet would cover them.

@@ -10,6 +10,7 @@
 #include "app/ui/onboarding/onboarding.h"
 #include "app/ui/social/people_model.h"
 #include "core/interface/calibre.h"
+#include "core/model/reading/year.h"
 #include "core/model/social/forms.h"
 
 namespace app {
@@ -75,7 +76,8 @@ class OnboardingModel {
   template <class T, class Then>
   void work(core::Call<T>, Then);
   void saveProfile(model::ProfileInput);
-  void shelve(std::vector<model::CatalogHit>, model::Shelf);
+  void followGoal(const core::Result<model::ReadingYear>&);
+  void shelve(model::Shelf);
   void readCalibre(Action then = {});
   void importCalibre();
   void chooseCalibreFolder();
@@ -85,13 +87,16 @@ class OnboardingModel {
   NotificationPermission& notifications_;
   const Action finished_;
   Prop<std::optional<model::MyProfile>> profile_;  // as the service has it
+  model::ProfileInput offered_;                    // to who has none
   model::OnboardingFlow flow_;
   Prop<std::string> banner_{};
   Prop<std::map<std::string, std::string>> issues_{};
+  std::optional<int> seen_goal_;
   Prop<std::vector<model::CatalogHit>> reading_now_{}, loved_{};
+  std::map<model::Shelf, std::map<core::Id, std::optional<model::Shelf>>> shelved_;  // here, with where each work stood
   std::set<std::string> follows_under_way_;
   Timer beat_;
-  Job working_, reading_, following_;
+  Job working_, reading_, asking_, following_;
 };
 
 }  // namespace app

@@ -86,10 +86,7 @@ void SocialModel::setMe(std::optional<model::MyProfile> mine) {
 }
 
 void SocialModel::editProfile() {
-  if (profileState.peek() != ProfileState::unknown)
-    openProfileForm();
-  else
-    opens_form_ = true;  // an empty form would overwrite the profile that there may be
+  me.peek() ? openProfileForm() : void(opens_form_ = true);
   loadMe();
 }
 
@@ -126,7 +123,7 @@ bool SocialModel::requireProfile(Action again) {
 void SocialModel::afterProfile(Action wish) {
   if (me.peek()) return wish();
   wanted_.push_back(std::move(wish));
-  profileState.peek() == ProfileState::missing ? openProfileForm() : loadMe();
+  loadMe();
 }
 
 // --- Telling the reader

@@ -51,7 +51,8 @@ class SocialModel final : public AccountModel {
   void loadMe() { me_.run(); }
   void reload() override;
   void save(const std::function<void(bool mayLeave)>&) override;  // asks about an unsaved profile
-  // Opens the form, above any other sheet; never before the profile is known. It follows what the service says now.
+  // Opens the form, above any other sheet. It follows what the service says now; an empty one waits for that, since the
+  // reader may have made their profile on another computer.
   void editProfile();
   void saveProfile(const std::shared_ptr<ProfileFormModel>&);  // arrives though the form closes
   // Before a change that needs a profile. False: there is none, and the form opens; once one is made, `again` is

@@ -18,11 +18,10 @@ ProfileFormModel::ProfileFormModel(const std::optional<model::MyProfile>& stored
 
 void ProfileFormModel::follow(const model::MyProfile& profile) {
   using Input = model::ProfileInput;
-  const Input seen = stored_.value_or(Input{.account_visibility = AccountVisibility::private_});
   const Input now = model::profile_input(profile),
-              mine = core::merged(seen, input(), now, &Input::handle, &Input::display_name, &Input::bio,
+              mine = core::merged(seen_, input(), now, &Input::handle, &Input::display_name, &Input::bio,
                                   &Input::account_visibility);
-  stored_ = now;
+  seen_ = now;
   handle = mine.handle, displayName = mine.display_name, bio = mine.bio;
   accountVisibility = *mine.account_visibility;
 }
@@ -32,10 +31,7 @@ bool ProfileFormModel::holds(const model::ProfileInput& other) const {
          *accountVisibility == other.account_visibility;
 }
 
-bool ProfileFormModel::hasChanges() const {
-  if (isSaving) return false;
-  return stored_ ? !holds(*stored_) : !handle->empty() || !displayName->empty() || !bio->empty();
-}
+bool ProfileFormModel::hasChanges() const { return !isSaving && !holds(seen_); }
 
 std::optional<std::string> ProfileFormModel::issue(std::string_view field) const {
   const auto found = std::ranges::find(*issues, field, &core::FieldIssue::field);

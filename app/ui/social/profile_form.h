@@ -26,7 +26,7 @@ class ProfileFormModel : public std::enable_shared_from_this<ProfileFormModel> {
   model::ProfileInput input() const { return {*handle, *displayName, *bio, *accountVisibility}; }
   bool holds(const model::ProfileInput&) const;
   bool hasChanges() const;  // that closing would lose
-  const std::optional<model::ProfileInput>& seen() const { return stored_; }
+  const model::ProfileInput& seen() const { return seen_; }
   void follow(const model::MyProfile& now);  // in what the reader has not changed
   bool canSave() const { return !isSaving && model::validate_profile(input()).empty(); }
   std::optional<std::string> issue(std::string_view field) const;
@@ -35,7 +35,7 @@ class ProfileFormModel : public std::enable_shared_from_this<ProfileFormModel> {
  private:
   void check() { issues = model::validate_profile(input()); }
 
-  std::optional<model::ProfileInput> stored_;
+  model::ProfileInput seen_ = input();  // before the reader typed
 };
 
 // A sheet.

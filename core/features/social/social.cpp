@@ -63,12 +63,11 @@ std::optional<model::MyProfile> my_profile(Service service) {
   }
 }
 
-model::MyProfile save_profile(Service service, model::ProfileInput typed,
-                              const std::optional<model::ProfileInput>& seen) {
+model::MyProfile save_profile(Service service, model::ProfileInput typed, const model::ProfileInput& seen) {
   using Input = model::ProfileInput;
   valid(model::clean_profile(typed));
-  if (const auto now = seen ? service.ask_if_there(api_client::my_profile()) : std::nullopt)
-    typed = core::merged(*seen, std::move(typed), model::profile_input(*now), &Input::handle, &Input::display_name,
+  if (const auto now = service.ask_if_there(api_client::my_profile()))
+    typed = core::merged(seen, std::move(typed), model::profile_input(*now), &Input::handle, &Input::display_name,
                          &Input::bio, &Input::account_visibility);
   const Input clean = valid(model::clean_profile(std::move(typed)));
   return stored_own_profile(*service.account).load([&] {
@@ -121,7 +120,7 @@ class Social final : public interface::SocialClient {
   explicit Social(const Context& context) : context_(context) {}
 
   Call<std::optional<model::MyProfile>> myProfile() override { return asking(context_, my_profile); }
-  Call<model::MyProfile> saveProfile(model::ProfileInput input, std::optional<model::ProfileInput> seen) override {
+  Call<model::MyProfile> saveProfile(model::ProfileInput input, model::ProfileInput seen) override {
     return asking(context_, [=](Service service) { return save_profile(service, input, seen); });
   }
   Call<model::Profile> profile(std::string handle) override {

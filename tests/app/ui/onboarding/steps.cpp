@@ -138,6 +138,38 @@ TEST_F(FirstSteps, AProfileThatFailedToLoadIsWaitedForAndKept) {
   EXPECT_EQ(fakes.social.me->handle + ", " + fakes.social.me->bio, "old_me, A bio");
 }
 
+TEST_F(FirstSteps, TheProfileOfAnotherComputerKeepsWhatNobodyTyped) {
+  start();
+  fakes.social.me = model::MyProfile{"old_me", "Old Me", "A bio", model::AccountVisibility::public_};
+  type("Name", "Ann Lee"), press("Continue");
+  EXPECT_EQ(*fakes.social.me, (model::MyProfile{"old_me", "Ann Lee", "A bio", model::AccountVisibility::public_}));
+}
+
+TEST_F(FirstSteps, BegunAgainTheyKeepTheGoalUnlessAnotherIsChosen) {
+  start(true);
+  auto& goal = fakes.reading_year.years[steps().year].goal = 30;
+  skip_to(Step::goal);
+  EXPECT_TRUE(says("30"));
+  goal = 40;  // on another computer
+  press("Set goal");
+  EXPECT_EQ(goal, 40u);
+  computer.wait(1600ms), settle();
+  press("Back"), press("Fewer"), press("Set goal");
+  EXPECT_EQ(goal, 39u);
+}
+
+TEST_F(FirstSteps, ABookThatIsTakenOffAgainStandsWhereItStood) {
+  fakes.social.me = model::MyProfile{"me_me", "Me"};
+  const core::Id emma = fakes::id(201);
+  fakes.library.reading[emma];
+  start(true), skip_to(Step::reading_now);
+  type("onboarding-book-search", "e"), press("Add Emma"), press("Add " + long_title), press("onboarding-primary");
+  fakes.library.reading[emma].status = model::Shelf::reading;
+  press("Back"), press("Remove Emma"), press("onboarding-primary");
+  EXPECT_EQ(fakes.library.reading[emma].status, std::nullopt);
+  EXPECT_EQ(fakes.library.asked("setWorkShelf"), 2) << "the other was not touched";
+}
+
 TEST_F(FirstSteps, NothingNewIsRecordedWithoutASheet) {
   fakes.core.account.onboarding_version = 2;
   fakes.calibre.libraries.clear();

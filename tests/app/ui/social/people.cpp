@@ -311,6 +311,17 @@ TEST_F(Readers, TheFormSaysWhatIsWrongBesideTheFieldAndKeepsWhatWasTyped) {
   EXPECT_TRUE(says("Find readers to follow"));
 }
 
+TEST_F(Readers, AProfileMadeOnAnotherComputerIsShownInPlaceOfAnEmptyForm) {
+  withoutProfile();
+  toTimeline();
+  service.me = model::MyProfile{"ann_reads", "Ann", "Reads.", model::AccountVisibility::public_};
+  press("Create Profile");
+  EXPECT_EQ(front().find("Bio").value, "Reads.");
+  front().type("Display name", "Ann Lee");
+  press("Save");
+  EXPECT_EQ(*service.me, (model::MyProfile{"ann_reads", "Ann Lee", "Reads.", model::AccountVisibility::public_}));
+}
+
 TEST_F(Readers, TypedTextLeavesTheFormOnlySavedOrDiscarded) {
   std::mt19937 random(support::seed());
   std::string typed;

@@ -49,6 +49,7 @@ TEST_F(Social, EachCallMakesItsRequest) {
   const std::string work = "/v1/social/works/" + some, review = "/v1/social/reviews/" + some;
   sends(social.myProfile(), "GET /v1/social/me/profile");
   sends(social.saveProfile({" @Ann ", " Ann Lee ", "a\r\nb"}),
+        "GET /v1/social/me/profile\n"
         R"(PUT /v1/social/me/profile {"handle":"ann","display_name":"Ann Lee","bio":"a\nb"})");
   sends(social.profile("@@Ann"), "GET " + ann);
   sends(social.profilePeople("ann", true, {}), "GET " + ann + "/followers?limit=50");
@@ -110,6 +111,14 @@ TEST_F(Social, ATakenHandleIsAnIssueOfItsField) {
   fail("PUT /v1/social/me/profile", 409,
        json::encode(model::Problem{"x", "Conflict", 409, "that handle is taken", {}, core::ErrorCategory::conflict}));
   EXPECT_EQ(failure(social.saveProfile({"ann", "Ann"})), "handle: That handle is taken.");
+}
+
+TEST_F(Social, AnEmptyFormChangesOnlyWhatWasTypedOfAProfileThatHasCome) {
+  using enum model::AccountVisibility;
+  answer("GET /v1/social/me/profile", model::MyProfile{"ann", "Ann", "Reads.", public_});
+  loop.result(social.saveProfile({"ann_lee", "Ann"}, {.display_name = "Ann"}));
+  EXPECT_TRUE(
+      seen().ends_with(R"({"handle":"ann_lee","display_name":"Ann","bio":"Reads.","account_visibility":"public"})"));
 }
 
 TEST_F(Social, AProfileShowsTheSectionsThatCouldBeLoaded) {
