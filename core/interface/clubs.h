@@ -51,7 +51,9 @@ class ClubClient {
 
   virtual Call<std::vector<model::ClubPick>> clubPicks(Id club) = 0;
   virtual Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick, Id attempt = {}) = 0;
-  virtual Call<model::ClubPick> updateClubPick(Id club, Id pick, model::UpdateClubPick) = 0;
+  // Of the schedule, what the reader changed in what they had `seen`; without that, all of it.
+  virtual Call<model::ClubPick> updateClubPick(Id club, Id pick, model::UpdateClubPick,
+                                               std::optional<model::ClubScheduleForm> seen = {}) = 0;
   virtual Call<void> deleteClubPick(Id club, Id pick) = 0;
 
   virtual Call<std::optional<model::ClubPollData>> clubPoll(Id club, Handle me) = 0;

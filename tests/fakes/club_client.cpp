@@ -194,11 +194,13 @@ auto FakeClubClient::createClubPick(Id club, model::CreateClubPick pick, Id) -> 
   return library_.later("createClubPick", [&] { return add_pick(page(club), pick); });
 }
 
-auto FakeClubClient::updateClubPick(Id club, Id, model::UpdateClubPick wish) -> Call<model::ClubPick> {
+auto FakeClubClient::updateClubPick(Id club, Id, model::UpdateClubPick wish,
+                                    std::optional<model::ClubScheduleForm> seen) -> Call<model::ClubPick> {
   return library_.later("updateClubPick", [&] {
     model::ClubPick& pick = page(club).pick.value();
     pick.state = wish.state.value_or(pick.state);
     if (!wish.schedule) return pick;
+    if (seen) wish.schedule = model::merged_schedule(*seen, *wish.schedule, model::schedule_form(pick));
     pick.starts_on = wish.schedule->starts_on, pick.finish_by = wish.schedule->finish_by;
     for (std::size_t i = 0; i < pick.sections.size(); ++i) {
       const auto& [label, due_on, end] = wish.schedule->sections.at(i);

@@ -61,7 +61,8 @@ class FakeClubClient final : public interface::ClubClient {
 
   Call<std::vector<model::ClubPick>> clubPicks(Id club) override;
   Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick, Id) override;
-  Call<model::ClubPick> updateClubPick(Id club, Id, model::UpdateClubPick wish) override;
+  Call<model::ClubPick> updateClubPick(Id club, Id, model::UpdateClubPick wish,
+                                       std::optional<model::ClubScheduleForm> seen) override;
   Call<void> deleteClubPick(Id club, Id) override;
 
   Call<std::optional<model::ClubPollData>> clubPoll(Id club, Handle handle) override;

@@ -30,18 +30,33 @@ ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, std::opti
 ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, const model::ClubPick& pick)
     : clubID(std::move(club)), pickID(pick.id), search(clubs.library.clients.catalog_search), clubs_(clubs) {
   choose(pick.work.id, pick.work.title, pick.authors);
-  startsOn = core::parse_day(pick.starts_on).value_or(core::Day());
-  finishBy = core::parse_day(pick.finish_by).value_or(*startsOn);
-  mode = pick.mode;
-  sectionCount = std::uint32_t(pick.sections.size());
-  // Members have marked the fourth of eight parts: as the last of four, it would open all that is said of the end.
-  if (pick.mode == SectionMode::chapters && pick.starts_on < clubs_.today()) fewestSections = *sectionCount;
   watch();
-  sections.edit([&](auto& all) {
-    for (std::size_t i = 0; i < all.size() && i < pick.sections.size(); ++i)
-      all[i] = {pick.sections[i].label, pick.sections[i].due_on, pick.sections[i].end_percent};
+  seen_ = form();
+  follow(pick);
+  readAnew();
+}
+
+// Another organiser may have changed it since the page was read.
+void ClubScheduleModel::readAnew() {
+  job_.run(clubs_.client.clubPicks(clubID), [this](const core::Result<std::vector<model::ClubPick>>& picks) {
+    if (!picks || isSaving.peek()) return;  // the save will tell
+    for (const model::ClubPick& pick : *picks)
+      if (pick.id == pickID && model::schedule_form(pick) != seen_.peek()) follow(pick);
   });
-  stored_ = json::encode(form());
+}
+
+void ClubScheduleModel::follow(const model::ClubPick& pick) {
+  const model::ClubScheduleForm now = model::schedule_form(pick), mine = merged_schedule(seen_.peek(), form(), now);
+  seen_ = now;
+  startsOn = core::parse_day(mine.starts_on).value_or(core::Day());
+  finishBy = core::parse_day(mine.finish_by).value_or(*startsOn);
+  mode = mine.mode;
+  sectionCount = std::uint32_t(mine.sections.size());
+  // Members have marked the fourth of eight parts: as the last of four, it would open all that is said of the end.
+  if (pick.mode == SectionMode::chapters && pick.starts_on < clubs_.today())
+    fewestSections = std::uint32_t(pick.sections.size());
+  even_.resize(mine.sections.size());
+  sections.edit([&](auto& all) { all = mine.sections; });
 }
 
 void ClubScheduleModel::watch() {
@@ -104,11 +119,12 @@ void ClubScheduleModel::save() {
     const auto form = self.lock();
     if (form) form->isSaving = false, form->isSaved = bool(answer);
     if (answer) return clubs.changed(club);
+    if (form && form->pickID) form->readAnew();  // what was refused may be both changes together
     if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
     clubs.social.handle(answer.error());
   };
   if (pickID)
-    clubs_.writeForm(clubs_.client.updateClubPick(clubID, *pickID, {.schedule = form()}), ended);
+    clubs_.writeForm(clubs_.client.updateClubPick(clubID, *pickID, {.schedule = form()}, *seen_), ended);
   else if (fromPoll)
     clubs_.writeForm(clubs_.client.closeClubPoll(clubID, fromPoll->poll, {fromPoll->nomination, state, form()},
                                                  clubs_.social.myHandle()),

@@ -42,21 +42,23 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   Prop<std::vector<core::FieldIssue>> issues{};
 
   model::ClubScheduleForm form() const;
-  bool hasInput() const { return *work && !isSaved && !isSaving && !(pickID && json::encode(form()) == stored_); }
+  bool hasInput() const { return *work && !isSaved && !isSaving && !(pickID && form() == *seen_); }
   bool canSave() const { return hasInput() && issues->empty(); }
+  void follow(const model::ClubPick& now);  // in what the reader has not changed
   void choose(const core::Id& work, std::string title, const std::vector<std::string>& authors);
   void regenerate();  // also the labels
   void save();
 
  private:
   void watch();
+  void readAnew();
   void proposeDays();
   void divide();
 
   ClubsModel& clubs_;
   const core::Id attempt_ = core::Id::random();
   core::Day proposed_start_, proposed_finish_, taken_until_;  // the last by the club's other books
-  std::string stored_;                                        // the schedule of `pickID`
+  Prop<model::ClubScheduleForm> seen_{};                      // of `pickID`
   std::vector<model::ClubSectionInput> even_;                 // as they were divided
   std::map<std::size_t, std::string> typed_;                  // labels, also of sections that are left out now
   Job job_;

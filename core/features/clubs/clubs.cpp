@@ -149,11 +149,15 @@ model::ClubModeration moderation(model::ClubModAction action, const std::string&
   return act;
 }
 
-// Without it, its thread has no passages to quote.
-std::optional<model::ClubPick> earlier_pick(Service service, const Id& club, const Id& id) try {
+std::optional<model::ClubPick> pick_now(Service service, const Id& club, const Id& id) {
   const auto picks = club_picks(service, club);
   const auto found = std::ranges::find(picks, id, &model::ClubPick::id);
   return found == picks.end() ? std::nullopt : std::optional(*found);
+}
+
+// Without it, its thread has no passages to quote.
+std::optional<model::ClubPick> earlier_pick(Service service, const Id& club, const Id& id) try {
+  return pick_now(service, club, id);
 } catch (const core::Failure&) { return {}; }
 
 class ClubFeature final : public interface::ClubClient {
@@ -257,9 +261,13 @@ class ClubFeature final : public interface::ClubClient {
   Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick, Id attempt) override {
     return ask([=](Service service) { return create_pick(service, club, pick, attempt); });
   }
-  Call<model::ClubPick> updateClubPick(Id club, Id pick, model::UpdateClubPick wish) override {
+  Call<model::ClubPick> updateClubPick(Id club, Id pick, model::UpdateClubPick wish,
+                                       std::optional<model::ClubScheduleForm> seen) override {
     return ask([=](Service service) {
-      return service.write<model::ClubPick>("PATCH", pick_path(club, pick), with_clean_schedule(wish));
+      model::UpdateClubPick update = with_clean_schedule(wish);
+      if (const auto now = seen && wish.schedule ? pick_now(service, club, pick) : std::nullopt)
+        update.schedule = model::merged_schedule(*seen, *wish.schedule, model::schedule_form(*now));
+      return service.write<model::ClubPick>("PATCH", pick_path(club, pick), with_clean_schedule(update));
     });
   }
   Call<void> deleteClubPick(Id club, Id pick) override {

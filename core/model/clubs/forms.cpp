@@ -1,6 +1,10 @@
 #include "core/model/clubs/forms.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "core/base/graphemes.h"
+#include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/model/clubs/fields.h"
@@ -56,6 +60,24 @@ core::Result<ClubScheduleInput> clean_schedule_form(const ClubScheduleForm& form
   for (const auto& [label, due_on, end_percent] : form.sections)
     clean.sections.push_back({trimmed(label), trimmed(due_on), end_percent});
   return clean;
+}
+
+ClubScheduleForm schedule_form(const ClubPick& pick) {
+  ClubScheduleForm form{pick.starts_on, pick.finish_by, pick.mode};
+  for (const ClubSection& each : pick.sections) form.sections.push_back({each.label, each.due_on, each.end_percent});
+  return form;
+}
+
+ClubScheduleForm merged_schedule(const ClubScheduleForm& seen, ClubScheduleForm mine, const ClubScheduleForm& now) {
+  using Section = ClubSectionInput;
+  if (mine.mode == seen.mode && mine.sections.size() == seen.sections.size()) {
+    const std::vector<Section> own = std::exchange(mine.sections, now.sections);
+    for (std::size_t i = 0; i < std::min(own.size(), now.sections.size()); ++i)
+      mine.sections[i] = core::merged(seen.sections[i], own[i], now.sections[i], &Section::label, &Section::due_on,
+                                      &Section::end_percent);
+  }
+  return core::merged(seen, std::move(mine), now, &ClubScheduleForm::starts_on, &ClubScheduleForm::finish_by,
+                      &ClubScheduleForm::mode);
 }
 
 ClubMeetingForm meeting_form(const ClubMeeting& meeting) {

@@ -31,7 +31,10 @@ struct ClubForm {
 core::Result<CreateClub> clean_club_form(const ClubForm& form);  // "name", "description", "emoji", "member_cap"
 
 using ClubScheduleForm = ClubScheduleInput;
+ClubScheduleForm schedule_form(const ClubPick& pick);                               // what the form shows of it
 core::Result<ClubScheduleInput> clean_schedule_form(const ClubScheduleForm& form);  // the issues of check_schedule
+// As core::merged, also within each section. Who has divided the book anew decides about all of them.
+ClubScheduleForm merged_schedule(const ClubScheduleForm& seen, ClubScheduleForm mine, const ClubScheduleForm& now);
 
 struct ClubMeetingForm {
   std::string starts_at;  // RFC 3339

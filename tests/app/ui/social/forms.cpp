@@ -2,6 +2,7 @@
 #include <random>
 
 #include "app/ui/clubs/meeting.h"
+#include "app/ui/clubs/schedule.h"
 #include "app/ui/program/app_model.h"
 #include "app/ui/social/composer.h"
 #include "app/ui/social/inbox_model.h"
@@ -9,6 +10,7 @@
 #include "app/ui/social/profile_form.h"
 #include "core/interface/clubs.h"
 #include "core/interface/community.h"
+#include "core/model/clubs/rules.h"
 #include "local/sample/catalog.h"
 #include "tests/fakes/surroundings.h"
 #include "tests/local/community.h"
@@ -57,6 +59,9 @@ struct Forms : support::Readers {
       get(ann.clients.clubs->createClub({"Owls", "", {}, model::ClubVisibility::public_, model::JoinPolicy::open}));
   const model::ClubMeeting meeting =
       get(ann.clients.clubs->createClubMeeting(club.id, {"2030-11-21T18:00:00Z", 60, "UTC", "Pub", "", "Bring tea"}));
+  const model::ClubPick pick = get(ann.clients.clubs->createClubPick(
+      club.id,
+      {work, {}, {}, {"2030-01-01", "2030-01-29", {}, *model::default_schedule("2030-01-01", "2030-01-29", 3, {})}}));
   const Id review = get(ann->postReview(work, {.body = "Fine"})).id;
 
   static std::string said(bool on) { return on ? "yes" : "no"; }
@@ -105,6 +110,20 @@ struct Forms : support::Readers {
               [form](int step) { form->setStartsAt(1'900'000'000'000 + step * 60'000); }}},
             [form] { return form->save(), form->isSaved.peek(); }};
   }
+  Form plannedBook(Window& at) {
+    const auto form = std::make_shared<ClubScheduleModel>(at.library().get<ClubsModel>(), club.id, pick);
+    const auto label = [&](const char* name, std::size_t i) {
+      return Field{name, [form, i] { return form->sections.peek().at(i).label; },
+                   [form, i](int step) {
+                     form->sections.edit([&](auto& all) { all.at(i).label = "Words " + std::to_string(step); });
+                   }};
+    };
+    return {{label("first part", 0),
+             label("last part", 2),
+             {"end", [form] { return form->form().finish_by; },
+              [form](int step) { form->finishBy = form->startsOn.peek() + std::chrono::days(30 + step); }}},
+            [form] { return form->save(), form->isSaved.peek(); }};
+  }
   Form ownReview(Window& at) {
     Reviews& reviews = at.library().get<Reviews>();
     const auto page = reviews.page(work);
@@ -139,6 +158,7 @@ struct Forms : support::Readers {
     const model::MyProfile me = get(ann->myProfile()).value();
     const model::BookList kept = get(ann.clients.community->listPage(list.id, {})).list;
     const model::ClubMeetingForm planned = model::meeting_form(get(ann.clients.clubs->clubMeetings(club.id)).at(0));
+    const model::ClubPick read = get(ann.clients.clubs->clubPicks(club.id)).at(0);
     const model::Review written = get(ann->review(review));
     const model::NotificationSettings told = get(ann.clients.community->notificationSettings());
     return {{"name", me.display_name},
@@ -150,6 +170,9 @@ struct Forms : support::Readers {
             {"place", planned.location},
             {"note", planned.note},
             {"start", planned.starts_at},
+            {"first part", read.sections.at(0).label},
+            {"last part", read.sections.at(2).label},
+            {"end", read.finish_by},
             {"review", written.body},
             {"spoiler", said(written.spoiler)},
             {"digest", said(told.email_digest)},
@@ -162,13 +185,13 @@ TEST_F(Forms, NoFieldGoesBackToAValueThatSomebodyHadChanged) {
   get(ann.clients.clubs->setClubRole(club.id, "bob", model::Role::moderator));
   Window desk(*this, ann, "desk"), laptop(*this, ann, "laptop"), bobs(*this, bob, "bobs");
   using Open = Form (Forms::*)(Window&);
-  constexpr Open forms[] = {&Forms::plannedMeeting, &Forms::profile, &Forms::editedList, &Forms::ownReview,
-                            &Forms::settings};
+  constexpr Open forms[] = {&Forms::plannedMeeting, &Forms::plannedBook, &Forms::profile,
+                            &Forms::editedList,     &Forms::ownReview,   &Forms::settings};
   std::map<std::string, std::string> expected = atService();
-  for (int step = 0; step < 60; ++step) {
+  for (int step = 0; step < 70; ++step) {
     const std::size_t kind = below(std::size(forms));
     std::vector<Window*> windows{&desk, &laptop};
-    if (kind == 0) windows.push_back(&bobs);
+    if (kind < 2) windows.push_back(&bobs);
     std::ranges::shuffle(windows, random);
     std::vector<Form> open;
     for (Window* each : windows) open.push_back((this->*forms[kind])(*each));
@@ -180,7 +203,7 @@ TEST_F(Forms, NoFieldGoesBackToAValueThatSomebodyHadChanged) {
     std::vector<std::string> values;
     for (const Field* field : changed) {
       field->change(step * 10 + int(values.size()));
-      values.push_back(kind == 4 ? said(expected[field->name] != "yes") : field->shown());
+      values.push_back(kind == 5 ? said(expected[field->name] != "yes") : field->shown());
     }
     std::string said;
     for (std::size_t i = 0; i < open.size(); ++i) {
