@@ -84,13 +84,8 @@ void HighlightsModel::list() {
 }
 
 void HighlightsModel::setItems(Highlights found) {
-  // What another computer has written since joins what is being typed.
-  for (const auto& [id, text] : std::map(typed_.peek())) {
-    const Highlight* const known = find(id);
-    const auto now = std::ranges::find(found, id, &Highlight::id);
-    if (known && now != found.end() && now->note != known->note)
-      note(*known).set(model::joined_notes(text, now->note.value_or("")));
-  }
+  if (!typed_.peek().empty())
+    for (const Highlight& now : found) joinNote(now);
   items.edit([&](Highlights& now) { now.swap(found); });
   if (found.size() > 2'000) freeing_.run({}, [old = std::move(found)](const core::Stop&) mutable { old = {}; });
 }
@@ -340,13 +335,27 @@ void HighlightsModel::remove(const Id& id) {
 
 std::string HighlightsModel::noteOf(const Highlight& highlight) const {
   const auto typed = typed_->find(highlight.id);
-  return typed != typed_->end() ? typed->second : highlight.note.value_or("");
+  return typed != typed_->end() ? typed->second.text : highlight.note.value_or("");
 }
 
 Binding<std::string> HighlightsModel::note(const Highlight& highlight) {
-  return {
-      [this, highlight] { return noteOf(highlight); },
-      [this, id = highlight.id](std::string text) { typed_.edit([&](auto& notes) { notes[id] = std::move(text); }); }};
+  return {[this, highlight] { return noteOf(highlight); },
+          [this, id = highlight.id, seen = highlight.note.value_or("")](std::string text) {
+            typed_.edit(
+                [&](auto& notes) { notes.try_emplace(id, Typed{{}, {seen}}).first->second.text = std::move(text); });
+          }};
+}
+
+// What another computer has written since joins what is being typed.
+void HighlightsModel::joinNote(const Highlight& now) {
+  const auto typed = typed_.peek().find(now.id);
+  const std::string written = now.note.value_or("");
+  if (typed == typed_.peek().end() || typed->second.known.contains(written)) return;
+  typed_.edit([&](auto& notes) {
+    Typed& own = notes[now.id];
+    own.text = model::joined_notes(own.text, written);
+    own.known.insert(written);
+  });
 }
 
 void HighlightsModel::discardNote(const Id& id) {
@@ -354,19 +363,20 @@ void HighlightsModel::discardNote(const Id& id) {
 }
 
 void HighlightsModel::saveNote(const Id& id, NoteSaved saved) {
+  const auto stored = client.highlight(id);
   const auto typed = typed_.peek().find(id);
-  if (typed == typed_.peek().end()) return saved ? saved(client.highlight(id)) : void();
-  const std::string text = typed->second;
+  if (typed == typed_.peek().end()) return saved ? saved(stored) : void();
+  if (stored) joinNote(*stored);
+  const std::string text = typed->second.text;
   if (const auto sent = sent_.find(id); !saved && sent != sent_.end() && sent->second == text) return;
   sent_[id] = text;
   const std::string trimmed(core::trim(text));
+  typed_.edit([&](auto& notes) { notes[id].known.insert(trimmed); });
   const auto ended = [this, id, text, saved](const Result<Highlight>& answer) {
-    const auto holds = [&](const std::map<Id, std::string>& notes) {
-      return notes.contains(id) && notes.at(id) == text;
-    };
-    if (holds(sent_)) {  // else a newer one is on its way
-      sent_.erase(id);
-      if (answer && holds(typed_.peek())) discardNote(id);
+    if (const auto sent = sent_.find(id); sent != sent_.end() && sent->second == text) {  // else a newer one follows
+      sent_.erase(sent);
+      const auto typed = typed_.peek().find(id);
+      if (answer && typed != typed_.peek().end() && typed->second.text == text) discardNote(id);
     }
     if (saved)
       saved(answer);
@@ -424,7 +434,7 @@ void HighlightsModel::goOnLeaving() {
   };
   if (!typed_.peek().empty()) {
     const auto& [id, note] = *typed_.peek().begin();
-    return ask(note, [this, id = id] { discardNote(id); });
+    return ask(note.text, [this, id = id] { discardNote(id); });
   }
   if (const Draft& rest = draft.peek(); !rest.isBlank())
     return ask(rest.text.empty() ? rest.note : rest.text, [this] { adding = false; });

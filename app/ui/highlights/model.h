@@ -126,6 +126,7 @@ class HighlightsModel final : public AccountModel {
   void change(const core::Id&, const std::function<void(Highlight&)>&);  // in the list
   void apply(core::Call<Highlight>, std::function<void(const core::Result<Highlight>&)> ended = {});
   void setTags(const core::Id&, const std::vector<std::string>&);
+  void joinNote(const Highlight& now);
   void goOnLeaving();
   core::Day calendar() const;  // the reader's day, for the summary
 
@@ -133,7 +134,12 @@ class HighlightsModel final : public AccountModel {
   int watchers_ = 0, edits_ = 0;  // edits: that are not answered yet
   bool is_batching_ = false, is_asking_ = false;
   mutable std::size_t found_last_ = 0;
-  Prop<std::map<core::Id, std::string>> typed_{};
+  struct Typed {
+    std::string text;
+    std::set<std::string> known;  // what it was written over, and what was sent since
+    bool operator==(const Typed&) const = default;
+  };
+  Prop<std::map<core::Id, Typed>> typed_{};
   std::map<core::Id, std::string> sent_;  // the newest that is not answered yet
   std::set<core::Id> removing_;
   std::function<void(bool)> leaving_;

@@ -270,6 +270,18 @@ TEST_F(HighlightsWindow, TheReviewTakesOneChoiceForACardAndSaysWhatFailed) {
   EXPECT_EQ(page.find("review-progress").label, "5 of 5");
 }
 
+TEST_F(HighlightsWindow, ANoteOfTheReviewJoinsWhatAnotherComputerHasWrittenMeanwhile) {
+  openLink(library, "quarrendel://review");
+  rest();
+  page.menu("review-actions").press("Add Note");
+  page.sheet().type("review-note", "Mine");
+  stored[0].note = "Theirs";
+  page.sheet().press("Save");
+  rest();
+  EXPECT_EQ(stored[0].note, "Mine\n\nTheirs");
+  EXPECT_FALSE(page.hasSheet());
+}
+
 TEST_F(HighlightsWindow, TheInspectorAndTheBooksPageLeadToItsHighlights) {
   library.navigation.revealBook(fakes::id(1));
   rest();
