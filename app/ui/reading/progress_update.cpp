@@ -1,5 +1,7 @@
 #include "app/ui/reading/progress_update.h"
 
+#include <algorithm>
+
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
@@ -26,16 +28,28 @@ bool ProgressUpdateModel::canSave() const {
   return whole() != *original || (finishes() && !is_read_);  // reaching the end marks nothing as read
 }
 
+void ProgressUpdateModel::follow() {
+  if (saving.peek() || !library_.clients.reading) return;
+  const auto stored = library_.clients.reading->bookReading(*subject.book);
+  if (!stored) return;
+  is_read_ = stored->status == model::Shelf::read;
+  if (!stored->progress) return;
+  const int now = int(std::clamp(stored->progress->percent, 0.0, 100.0));
+  if (whole() == *original) percent = now;
+  original = now;
+}
+
 void ProgressUpdateModel::saveAndShare(Action done) {
   if (!canSave()) return;
+  follow();
   saving = true;
   error = std::nullopt;
-  if (is_recorded_ && whole() == *original) return shareSaved(done);
+  if (whole() == *original && (is_read_ || !finishes())) return shareSaved(done);
   job_.run(library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
            [this, done, sent = whole()](const core::Result<void>& saved) {
              if (!saved) return saving = false, void(error = firstIssue(saved.error()));
              original = sent;
-             is_recorded_ = true;
+             is_read_ = is_read_ || sent >= 100;
              library_.reload();
              shareSaved(done);
            });

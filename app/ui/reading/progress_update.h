@@ -26,6 +26,7 @@ class ProgressUpdateModel {
   bool canSave() const;
   std::string saveTitle() const { return share ? "Save and Share" : finishes() ? "Mark as Read" : "Save"; }
 
+  void follow();                   // the book was read on elsewhere: what the reader hasn't moved goes along
   void saveAndShare(Action done);  // `done` only when all of it has succeeded
 
  private:
@@ -33,8 +34,7 @@ class ProgressUpdateModel {
 
   LibraryModel& library_;
   const Share share_;
-  const bool is_read_;        // before this update
-  bool is_recorded_ = false;  // `original` is, by this sheet
+  bool is_read_;
   Job job_;
 };
 
@@ -44,6 +44,9 @@ class ProgressUpdates final : public AccountModel {
   explicit ProgressUpdates(LibraryModel& library) : library_(library) {}
 
   Prop<std::shared_ptr<ProgressUpdateModel>> open{};
+  void reload() override {
+    if (open.peek()) open.peek()->follow();
+  }
   void save(const std::function<void(bool)>& then) override;
 
  private:

@@ -68,6 +68,23 @@ TEST_F(Sheets, ProgressIsSavedOnceThoughSharingTakesTwoTries) {
   EXPECT_EQ(notes, (decltype(notes){"Halfway", "Halfway"}));
 }
 
+TEST_F(Sheets, ANoteIsSharedWithWhereTheBookStandsByNowAndSetsItNotBack) {
+  auto& progress = fakes.library.reading[fakes::id(1)].progress.emplace();
+  std::vector<int> shared;
+  const auto share = [&](const core::Id&, std::uint8_t percent, auto) -> core::Call<void> {
+    return shared.push_back(percent), core::Result<void>();
+  };
+  const auto update = std::make_shared<ProgressUpdateModel>(library, subjectOf(fakes.library.books[0]), 30, share);
+  library.get<ProgressUpdates>().open = update;
+  update->share = true, update->note = "What a chapter!";
+  progress.percent = 55, library.reload(), loop.run_steps();
+  EXPECT_EQ(update->label(), "55%");
+  progress.percent = 60;  // and on, while the note is finished
+  update->saveAndShare([] {}), loop.run_steps();
+  EXPECT_EQ(shared, std::vector{60});
+  EXPECT_EQ(fakes.library.asked("setManualProgress"), 0);
+}
+
 TEST_F(Sheets, ProgressThatIsNotSavedStays) {
   const auto update = std::make_shared<ProgressUpdateModel>(library, subjectOf(fakes.library.books[0]), std::nullopt);
   Probe page(Spacer().sheet(open.bind(), [&] { return ProgressUpdateSheet{update}; }));
