@@ -73,6 +73,7 @@ void carry_over(Account& from, Account& to, bool settings_only) {
   to.cache->record(std::move(edits));
   if (settings_only) return;
   for (const model::SmartShelf& shelf : from.cache->shelves()) to.cache->restore_shelf(shelf);
+  for (const auto& [form, draft] : from.cache->all_meta(draft_notes)) to.cache->set_meta(form, draft);
 }
 
 std::shared_ptr<Account> Accounts::open(const std::filesystem::path& folder, std::optional<core::Id> id) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string_view>
 
 #include "core/api_client/credential.h"
 #include "core/base/clock.h"
@@ -20,6 +21,8 @@
 #include "core/service/undo_ledger.h"
 
 namespace service {
+
+inline constexpr std::string_view draft_notes = "draft.";  // in the cache: what stands in forms, by their names
 
 struct ClubStore;  // club_store.h
 std::shared_ptr<ClubStore> make_club_store(const std::filesystem::path& folder);

@@ -95,6 +95,21 @@ fs::path DataFolder::of_subject(std::string_view subject) const {
   return last == fs::directory_iterator() ? all / core::Id::random().text() : last->path();
 }
 
+static fs::path reader_file(const fs::path& folder, std::string_view subject) {
+  return folder / "readers" / core::hex(core::sha256(subject));
+}
+
+std::optional<core::Id> DataFolder::account_of(std::string_view subject) const {
+  const core::Id account = core::Id::parse(core::read_file_if_there(reader_file(path, subject), 100).value_or(""));
+  return account ? std::optional(account) : std::nullopt;
+}
+
+void DataFolder::remember(std::string_view subject, const core::Id& account) const {
+  if (account_of(subject) == account) return;
+  core::make_private_folder(path / "readers");
+  core::write_file(reader_file(path, subject), account.text());
+}
+
 fs::path DataFolder::without_account() {
   const fs::path all = path / "signed-out";
   std::error_code failure;

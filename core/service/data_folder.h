@@ -1,5 +1,6 @@
 #pragma once
 #include <filesystem>
+#include <optional>
 #include <string_view>
 
 #include "core/base/ids.h"
@@ -20,6 +21,9 @@ class DataFolder {
   // Where a reader's changes wait while the service has not said whose account it is. `subject` is the identity
   // provider's name for them. Need not be there.
   std::filesystem::path of_subject(std::string_view subject) const;
+  // Whose account it was when this reader was last signed in here.
+  std::optional<core::Id> account_of(std::string_view subject) const;
+  void remember(std::string_view subject, const core::Id& account) const;
   std::filesystem::path without_account();  // a new one, for while nobody is signed in; the last one is gone
   bool is_nobodys(const std::filesystem::path&) const;  // whether it is one of these
   std::filesystem::path unclaimed() const;              // the older versions' library; need not be there

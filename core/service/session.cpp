@@ -40,12 +40,16 @@ void within(core::Clock::Time limit, Core& core, const Stop& stop, const std::fu
   step(end.get_token());
 }
 
-// Until the service has named the reader's account, their changes wait under the identity provider's name for them,
-// whatever becomes of the sign-in meanwhile.
-std::optional<std::filesystem::path> unnamed_library(const model::StoredSession& session, const DataFolder& folder) {
+// The identity provider's name for the reader.
+std::optional<std::string> subject_of(const model::StoredSession& session) {
   const json::Value claims = auth::claims(session.tokens.id_token.value_or(""));
   const std::string* subject = claims["sub"].text();
-  return subject ? std::optional(folder.of_subject(*subject)) : std::nullopt;
+  return subject ? std::optional(*subject) : std::nullopt;
+}
+
+// Until the service has named the reader's account, their changes wait here, whatever becomes of the sign-in meanwhile.
+std::optional<std::filesystem::path> unnamed_library(const model::StoredSession& session, const DataFolder& folder) {
+  return subject_of(session).transform([&](const std::string& subject) { return folder.of_subject(subject); });
 }
 
 std::filesystem::path library_of(const model::StoredSession& session, DataFolder& folder) {
@@ -248,8 +252,11 @@ void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Sto
     tokens.session.account = core_.api.get<model::Me>("/v1/me", tokens.credential(), stop).id;
   } catch (const core::Failure& failure) {
     if (who == SignIn::same_reader) throw;
-    core::log(Level::warn, log_target, "couldn't look up the account after sign-in; will retry before syncing",
-              {{"error", failure}});
+    // Who comes back finds everything as it was left.
+    if (const auto subject = subject_of(tokens.session))
+      tokens.session.account = core_.data_folder.account_of(*subject);
+    core::log(Level::warn, log_target, "couldn't look up the account after sign-in",
+              {{"error", failure}, {"known", tokens.session.account.has_value()}});
   }
 
   const auto pass = change_.enter(stop);
@@ -296,6 +303,7 @@ void Session::install(Tokens tokens, std::uint64_t number) {
 
 // What has waited for the account to be known goes on in it.
 void Session::take_up(const model::StoredSession& session, Account& account) try {
+  if (const auto subject = subject_of(session)) core_.data_folder.remember(*subject, *session.account);
   const auto waiting = unnamed_library(session, core_.data_folder);
   if (!waiting || !std::filesystem::exists(*waiting)) return;
   carry_over(*core_.accounts.prepare(*waiting, {}), account, false);

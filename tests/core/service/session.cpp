@@ -408,9 +408,11 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
     if (visit.path == "/v1/me") visit.answer(500);
     return visit.path == "/v1/me";
   });
+  std::filesystem::remove_all(folder / "readers");  // older versions did not remember whose account it was
   sign_in(one);
   EXPECT_EQ(theme(), "dark");
   library().create_shelf("New", "tag:x", {});
+  library().set_meta("draft.review", "It begins");
   restart();
   clock.advance(1s);
   library().record({core::sync::set_reading_goal(2026, 12).value()});
@@ -423,9 +425,23 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
   std::vector<std::string> shelves;
   for (const model::SmartShelf& shelf : library().shelves()) shelves.push_back(shelf.name);
   EXPECT_EQ(shelves, (std::vector<std::string>{"New", "Old"}));
+  EXPECT_EQ(library().get_meta("draft.review"), "It begins");
   const auto waiting = library().pending_batch(10).ops;
   EXPECT_EQ(waiting.size(), 3u);
   for (const model::SyncOp& edit : waiting) EXPECT_TRUE(edit.hlc.ends_with(library().replica_id())) << edit.hlc;
+}
+
+TEST_F(Session, WhoComesBackIsKnownThoughTheServiceDoesNotSayWhoItIs) {
+  start();
+  sign_in(one), sign_in(two);
+  provider.follow([](Visit& visit) {
+    if (visit.path == "/v1/me") visit.answer(503);
+    return visit.path == "/v1/me";
+  });
+  sign_in(one);
+  EXPECT_EQ(core->accounts.current()->id, one);
+  sign_in(Id::random());
+  EXPECT_EQ(core->accounts.current()->id, std::nullopt);
 }
 
 TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownWaitsForItsReader) {
