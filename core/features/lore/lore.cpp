@@ -42,16 +42,22 @@ std::optional<ReadSoFar> so_far(const interface::LoreClient::Position& position)
   return ReadSoFar{checked(position->work_id, "work_id"), position->chapter.value_or(whole_book)};
 }
 
-// The part of a work that has been read, in the copy that is furthest.
-std::optional<double> local_lore_progress(const service::Account& account, const Id& work) {
-  std::optional<double> furthest;
+struct Read {
+  std::optional<double> part;  // of a work, in the copy that is furthest
+  bool is_told = true;         // to the service, with all else about its copies
+};
+
+Read read_here(const service::Account& account, const Id& work) {
+  Read read;
   try {
     for (const model::BookSummary& copy : account.cache->books_with({.works = {work}})) {
+      read.is_told &= !copy.has_pending;
       try {
         const model::BookReading reading = book_reading(account, copy.id);
-        if (reading.status == model::Shelf::read) return 1;
-        if (reading.progress)
-          furthest = std::max(furthest.value_or(0), std::clamp(reading.progress->percent / 100, 0.0, 1.0));
+        if (reading.status == model::Shelf::read)
+          read.part = 1;
+        else if (reading.progress)
+          read.part = std::max(read.part.value_or(0), std::clamp(reading.progress->percent / 100, 0.0, 1.0));
       } catch (const Failure&) {
         // It was deleted just now.
       }
@@ -59,10 +65,11 @@ std::optional<double> local_lore_progress(const service::Account& account, const
   } catch (const Failure&) {
     // Without the library, the service's position holds.
   }
-  return furthest;
+  return read;
 }
 
-// Where the service has only guessed the position, this computer may know a later one.
+// Where the service has only guessed the position, this computer may know a later one; or an earlier one, to which the
+// reader has just gone back.
 model::LorePageView lore_page(Service service, const LoreScopeRef& scope, std::optional<LoreKind> kind) {
   std::optional<std::string> only;
   if (kind && kind != LoreKind::other) only = model::lore_kind_name(*kind);
@@ -71,16 +78,27 @@ model::LorePageView lore_page(Service service, const LoreScopeRef& scope, std::o
   if (!page.available || (source != model::PositionSource::shelf && source != model::PositionSource::default_))
     return model::lore_page_view(page);
 
-  for (auto book = page.books.rbegin(); book != page.books.rend(); ++book) {
-    const auto progress = local_lore_progress(*service.account, book->work_id);
-    if (!progress || !model::is_begun(page.books, *book, *progress)) continue;
-    const auto own =
-        service.get<LoreOverview>(lore_address(path_of(scope), ReadSoFar{book->work_id, {}, *progress}, only));
-    if (own.position && model::further(own.books, *own.position, *page.position))
-      return model::lore_page_view(own, LorePositionSource::progress);
-    break;
+  std::optional<ReadSoFar> here;
+  bool is_told = true;
+  for (auto book = page.books.rbegin(); book != page.books.rend() && !here; ++book) {
+    const Read read = read_here(*service.account, book->work_id);
+    if (!read.part) continue;
+    is_told &= read.is_told;
+    if (model::is_begun(page.books, *book, *read.part)) here = {book->work_id, {}, *read.part};
   }
-  return model::lore_page_view(page);
+  if (!here && !is_told) here = {page.books.front().work_id};
+  if (!here) return model::lore_page_view(page);
+  const auto own = service.get<LoreOverview>(lore_address(path_of(scope), here, only));
+  const bool is_better = own.position && (model::further(own.books, *own.position, *page.position) ||
+                                          (!is_told && model::further(own.books, *page.position, *own.position)));
+  return is_better ? model::lore_page_view(own, LorePositionSource::progress) : model::lore_page_view(page);
+}
+
+// The overview can't be had for an earlier place than the service knows. A sync soon tells it.
+bool tells_too_much(const service::Account& account, const model::LoreBookOverview& overview) {
+  if (!overview.position || overview.position->source != model::PositionSource::shelf) return false;
+  const Read read = read_here(account, overview.work_id);
+  return read.part && !read.is_told && overview.chapter > *read.part * overview.chapters;
 }
 
 model::LoreEntityView lore_entity(Service service, const Id& id, const interface::LoreClient::Position& position,
@@ -151,7 +169,7 @@ class Lore final : public interface::LoreClient {
       const bool all = always_shows_spoilers(*service.account);
       const auto overview = service.ask_if_there(api_client::RequestFor<model::LoreBookOverview>{
           {.address = "/v1/lore/works/" + work.text() + "/overview" + (all ? "?spoilers=all" : "")}});
-      if (!overview) return {};
+      if (!overview || (!all && tells_too_much(*service.account, *overview))) return {};
       return model::book_overview_view(*overview, all);
     });
   }

@@ -1,6 +1,10 @@
 #include "core/interface/lore.h"
 
 #include "core/interface/library.h"
+#include "core/interface/reading.h"
+#include "local/sample/books.h"
+#include "local/sample/catalog.h"
+#include "tests/core/features/desk.h"
 #include "tests/core/features/scripted_desk.h"
 
 namespace {
@@ -47,6 +51,32 @@ TEST_F(LoreRequests, AnEntityArrivesWithoutItsBooksAndAMissingOverviewIsNoFailur
   EXPECT_EQ(loop.result(lore.bookOverview(work)).value(), std::nullopt);
   fail("GET " + page + "/overview", 403);
   EXPECT_NE(failure(lore.bookOverview(work)), "");
+}
+
+// A window reads all anew when a book closes, a moment before the service hears of the last place.
+TEST(Lore, WhoHasGoneBackIsToldNoMoreThoughTheServiceDoesNotKnowIt) {
+  support::Desk desk;
+  desk.service.add_sample_world();
+  interface::LoreClient& lore = *desk.clients.lore;
+  const Id work = local::sample::id_of("work", "The Sign of the Four");
+  const auto sync = [&] { desk.get(desk.clients.core->sync([](auto) {})); };
+  const std::filesystem::path file = local::sample::write_books(desk.folder / "books").at(1);
+  const Id book = desk.get(desk.clients.core->importFile(file, [](auto) {})).book_id;
+  sync();
+  const auto read_to = [&](std::uint8_t percent) {
+    desk.get(desk.clients.reading_year->setManualProgress(book, percent));
+  };
+  const auto chapter = [&] { return desk.get(lore.lore({false, work}, {})).position->chapter; };
+  read_to(90);
+  sync();
+  ASSERT_TRUE(desk.get(lore.bookOverview(work)));
+  ASSERT_EQ(chapter(), 10);
+  read_to(0);
+  EXPECT_FALSE(desk.get(lore.bookOverview(work)));
+  EXPECT_EQ(chapter(), 0);
+  read_to(95);
+  EXPECT_TRUE(desk.get(lore.bookOverview(work)));
+  EXPECT_EQ(chapter(), 11);
 }
 
 }  // namespace
