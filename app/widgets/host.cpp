@@ -107,13 +107,12 @@ class DesktopHost final : public QObject, public WidgetHost {
     window->setTitle(wanted.title);
     widget.setFixedSize(widget.size());
     widget.setAttribute(Qt::WA_ShowWithoutActivating);
-    if (QGuiApplication::platformName().startsWith("wayland")) {  // where no program places or lowers its windows
-      window->onClose(wanted.closed);
-    } else {
+    // That is no "Remove": some desktops close all windows at the session's end, and the next one shows them again.
+    window->onClose([this, number] { close(number); });
+    if (!QGuiApplication::platformName().startsWith("wayland")) {  // where no program places or lowers its windows
       widget.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint);
       widget.setMask(outline(widget.size()));
       widget.move(placeFor(widget.size(), wanted.at));
-      window->onClose([] {});  // some desktops close all windows at the session's end
       new Dragging(*window, wanted.moved);
     }
     widget.show();
@@ -130,10 +129,7 @@ class DesktopHost final : public QObject, public WidgetHost {
       gallery_ = std::make_shared<view::Window>(std::move(content), view::Size{1010, 760});
       gallery_->setTitle("Quarrendel Widgets");
       gallery_->widget()->setMinimumSize(430, 300);
-      gallery_->onClose([this] {
-        dismiss(std::exchange(gallery_, {}));
-        if (windows_.empty()) deserted_();
-      });
+      gallery_->onClose([this] { dismiss(std::exchange(gallery_, {})); });
     }
     gallery_->show();
   }
@@ -169,6 +165,7 @@ class DesktopHost final : public QObject, public WidgetHost {
   void dismiss(std::shared_ptr<view::Window> window) {
     window->widget()->hide();
     QTimer::singleShot(0, this, [window] {});
+    if (windows_.empty() && !gallery_) deserted_();
   }
 
   // New ones fill the screen from its upper right corner downwards.

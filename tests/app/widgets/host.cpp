@@ -35,7 +35,8 @@ struct Desktop : testing::Test {
 
   support::Folder folder;
   core::SystemClock clock;
-  std::unique_ptr<WidgetHost> host = makeHost(folder.path, clock, {});
+  bool is_deserted = false;
+  std::unique_ptr<WidgetHost> host = makeHost(folder.path, clock, [this] { is_deserted = true; });
 };
 
 }  // namespace
@@ -80,6 +81,20 @@ TEST_F(Desktop, ADragMovesAWidgetAndIsNoClick) {
 
   const Point lost{90'000, 0};  // its screen has been unplugged
   EXPECT_LT(host->show(2, {"Widget", Text("Here"), {170, 170}, lost}).x, 2'000);
+}
+
+TEST_F(Desktop, WidgetsThatAreClosedAtTheSessionsEndStandThereInTheNextOne) {
+  FakeDecoder decoder;
+  {
+    WidgetsModel shown(*host, decoder, folder.path, false);
+    for (const WidgetKind& kind : widgetKinds()) shown.add(kind, kind.families[0]);
+    for (QWidget* const window : QApplication::topLevelWidgets()) window->close();
+    EXPECT_TRUE(is_deserted) << "the session would wait for this program";
+  }
+  const WidgetsModel again(*host, decoder, folder.path, false);
+  std::size_t count = 0;
+  for (const QWidget* const window : QApplication::topLevelWidgets()) count += window->isVisible();
+  EXPECT_EQ(count, widgetKinds().size());
 }
 
 // Bars are as long as their texts, so the secrets differ only in the order of their signs.
