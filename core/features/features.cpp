@@ -9,6 +9,7 @@
 #include "core/interface/clubs.h"
 #include "core/interface/community.h"
 #include "core/interface/devices.h"
+#include "core/interface/drafts.h"
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
@@ -45,6 +46,7 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
     : service_(core.api, std::move(mine)), context_(core, service_, std::move(of_account)) {
   clients_.core = keep(make_library(context_));
   clients_.settings = keep(make_settings(context_));
+  clients_.drafts = keep(make_drafts(context_));
   clients_.covers = keep(make_covers(context_));
   clients_.calibre = keep(make_calibre(context_));
   clients_.book_page = keep(make_book_page(context_));

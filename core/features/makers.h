@@ -12,6 +12,7 @@ struct DeviceBackend;  // devices/backend.h
 
 std::unique_ptr<interface::CoreClient> make_library(const Context& context);
 std::unique_ptr<interface::SettingsClient> make_settings(const Context& context);
+std::unique_ptr<interface::DraftsClient> make_drafts(const Context& context);
 std::unique_ptr<interface::CoverClient> make_covers(const Context& context);
 std::unique_ptr<interface::CalibreClient> make_calibre(const Context& context);
 std::unique_ptr<interface::BookPageClient> make_book_page(const Context& context);

@@ -13,6 +13,7 @@ class CoreClient;             // library.h
 class CoverClient;            // library.h
 class CustomShelvesClient;    // shelves.h
 class DeviceClient;           // devices.h
+class DraftsClient;           // drafts.h
 class HighlightsClient;       // highlights.h
 class LiveClient;             // live.h
 class LoreClient;             // lore.h
@@ -34,6 +35,7 @@ class WidgetSnapshotClient;   // widgets.h
 struct Clients {
   CoreClient* core = nullptr;
   SettingsClient* settings = nullptr;
+  DraftsClient* drafts = nullptr;
   CoverClient* covers = nullptr;
   BookPageClient* book_page = nullptr;
   ReadingClient* reading = nullptr;

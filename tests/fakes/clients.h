@@ -10,6 +10,7 @@
 #include "tests/fakes/cover_client.h"
 #include "tests/fakes/custom_shelves_client.h"
 #include "tests/fakes/device_client.h"
+#include "tests/fakes/drafts_client.h"
 #include "tests/fakes/highlights_client.h"
 #include "tests/fakes/live_client.h"
 #include "tests/fakes/lore_client.h"
@@ -33,6 +34,7 @@ struct FakeClients {
   FakeLibrary library;
   FakeCoreClient core{library};
   FakeSettingsClient settings{library};
+  FakeDraftsClient drafts{library};
   FakeCoverClient covers{library};
   FakeBookPageClient book_page{library};
   FakeReadingClient reading{library};
@@ -57,6 +59,7 @@ struct FakeClients {
   interface::Clients clients() {
     return {.core = &core,
             .settings = &settings,
+            .drafts = &drafts,
             .covers = &covers,
             .book_page = &book_page,
             .reading = &reading,

@@ -2,20 +2,28 @@
 
 #include <algorithm>
 
-#include "app/ui/library/model.h"
+#include "app/ui/library/drafts.h"
 #include "core/base/text.h"
+#include "core/json/codec.h"
 
 namespace app {
 
-MetadataEditor::MetadataEditor(interface::CoreClient& core, model::BookSummary about)
+MetadataEditor::MetadataEditor(interface::CoreClient& core, model::BookSummary about,
+                               std::weak_ptr<LibraryModel> library)
     : book(about),
       draft(model::metadata_input(about)),
       tags(about.metadata.tags),
       core_(core),
+      library_(std::move(library)),
       original_(draft.peek()) {
-  const auto check = [this] { issues = model::validate_metadata(draft.peek(), original_); };
+  const auto check = [this] {
+    issues = model::validate_metadata(draft.peek(), original_);
+    keepDraft();
+  };
   draft.react(check);
   tags.react(check);  // or what the library has refused would bar the way to saving the mended ones
+  newTag.react([this] { keepDraft(); }), newAuthor.react([this] { keepDraft(); });
+  restore();
 }
 
 bool MetadataEditor::isDirty() const {
@@ -37,6 +45,7 @@ void MetadataEditor::reset(const model::BookSummary& now) {
   newTag = "", newAuthor = "";
   issues = std::vector<core::FieldIssue>();
   error = std::nullopt;
+  keepDraft();
 }
 
 // Tags that came or went elsewhere, among those of the reader.
@@ -48,6 +57,34 @@ static std::vector<std::string> merged(std::vector<std::string> mine, const std:
   for (const std::string& tag : now)
     if (!in(before, tag) && !in(mine, tag)) mine.push_back(tag);
   return mine;
+}
+
+// The book as the reader saw it, and what they made of it. What was being added counts as added.
+void MetadataEditor::keepDraft() {
+  const auto library = library_.lock();
+  if (!library) return;
+  std::vector<model::BookMetadata> both;
+  if (isDirty()) {
+    both = {model::book_metadata(original_), model::book_metadata(draft.peek())};
+    both[0].tags = book.peek().metadata.tags, both[1].tags = tags.peek();
+    if (!core::trim(newTag.peek()).empty()) both[1].tags.push_back(newTag.peek());
+    if (!core::trim(newAuthor.peek()).empty()) both[1].authors.push_back({newAuthor.peek(), {}});
+  }
+  library->get<Drafts>().set("book/" + book.peek().id.text(), both.empty() ? "" : json::encode(both));
+}
+
+void MetadataEditor::restore() {
+  const auto library = library_.lock();
+  std::vector<model::BookMetadata> both;
+  json::Error none;
+  if (!library || !json::decode(library->get<Drafts>().of("book/" + book.peek().id.text()), both, none)) return;
+  if (both.size() != 2) return;
+  auto input = [about = book.peek()](const model::BookMetadata& written) mutable {
+    about.metadata = written;
+    return model::metadata_input(about);
+  };
+  tags = merged(both[1].tags, both[0].tags, tags.peek());
+  draft = model::merged(input(both[1]), input(both[0]), original_);
 }
 
 void MetadataEditor::merge(const model::BookSummary& now) {
@@ -118,7 +155,7 @@ void Editing::follow() {
   if (is_staying_ || (before && now && before->book.peek().id == now->id)) return;
   if (before && !isStored(*before)) return save();
   unsavedEdits = std::nullopt;
-  editor = now ? std::make_shared<MetadataEditor>(*library_.clients.core, *now) : nullptr;
+  editor = now ? std::make_shared<MetadataEditor>(*library_.clients.core, *now, library_.weak_from_this()) : nullptr;
 }
 
 void Editing::refresh() {
@@ -160,6 +197,7 @@ void Editing::stored(bool all) {
 
 void Editing::discardUnsavedEdits() {
   unsavedEdits = std::nullopt;
+  if (editor.peek()) editor.peek()->revert();
   editor = nullptr;
   follow();
   goOn(true);

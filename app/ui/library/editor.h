@@ -17,7 +17,8 @@ class LibraryModel;
 // What a form shows of one book, and what the reader has made of it.
 class MetadataEditor {
  public:
-  MetadataEditor(interface::CoreClient&, model::BookSummary);
+  // With a library, whose Drafts keep what is typed, it begins with what was not saved earlier.
+  MetadataEditor(interface::CoreClient&, model::BookSummary, std::weak_ptr<LibraryModel> = {});
 
   Prop<model::BookSummary> book;            // as it was read or saved last
   Prop<model::MetadataInput> draft;         // each change is checked
@@ -35,7 +36,11 @@ class MetadataEditor {
   void save(std::function<void(bool saved)> ended);
 
  private:
+  void restore();
+  void keepDraft();
+
   interface::CoreClient& core_;
+  const std::weak_ptr<LibraryModel> library_;  // a window may keep the form for longer
   model::MetadataInput original_;
   Job job_;
 };

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/social/work_model.h"
 #include "core/base/text.h"
 #include "core/interface/community.h"
 #include "core/interface/social.h"
+#include "core/json/codec.h"
 #include "core/model/social/optimistic.h"
 
 namespace app {
@@ -37,9 +39,44 @@ CommentsModel::CommentsModel(SocialModel& owner, model::Review said, Wishes::Mom
             return client_.comments(reviewID, cursor);
           },
           [](const Comment& comment) { return comment.id.text(); }, [this] { refreshed(); }) {
-  const auto checkDraft = [this] { check = model::check_comment(draft.peek()); };
-  draft.react(checkDraft);
-  checkDraft();
+  restore();
+  draft.react([this] {
+    check = model::check_comment(draft.peek());
+    keepDraft();
+  });
+  replyingTo.react([this] { keepDraft(); }), own_.react([this] { keepDraft(); });
+  check = model::check_comment(draft.peek());
+}
+
+// --- On disk: each text that isn't posted, with what it answers. That in the field has the review's id.
+
+void CommentsModel::keepDraft() {
+  std::vector<std::vector<Comment>> all;
+  const auto add = [&](const Comment& comment, const std::optional<Comment>& parent) {
+    all.push_back({comment});
+    if (parent) all.back().push_back(*parent);
+  };
+  if (hasInput()) add({.id = reviewID, .review_id = reviewID, .body = draft}, replyingTo);
+  for (const Own& own : own_.peek())
+    if (own.delivery != Delivery::posted) add(own.comment, own.parent);
+  social.library.get<Drafts>().set("comments/" + reviewID.text(), all.empty() ? "" : json::encode(all));
+}
+
+void CommentsModel::restore() {
+  std::vector<std::vector<Comment>> all;
+  json::Error none;
+  if (!json::decode(social.library.get<Drafts>().of("comments/" + reviewID.text()), all, none)) return;
+  for (const std::vector<Comment>& one : all) {
+    if (one.empty()) continue;
+    const Comment& comment = one.front();
+    const auto parent = one.size() > 1 ? std::optional(one[1]) : std::nullopt;
+    if (comment.id == reviewID) {
+      draft = comment.body, replyingTo = parent;
+    } else {
+      keys_[wordsOf(comment)] = comment.id;  // it may have arrived
+      own_.edit([&](std::vector<Own>& own) { own.push_back({{comment, Delivery::failed}, parent}); });
+    }
+  }
 }
 
 // --- What is shown

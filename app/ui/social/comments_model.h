@@ -67,6 +67,8 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   using Words = std::pair<std::string, std::optional<core::Id>>;  // text and parent, as they are sent
   static Words wordsOf(const model::Comment&);
 
+  void restore();
+  void keepDraft();
   void send(Own);
   void answered(Own, const core::Result<model::Comment>&);
   void failed(Own, const core::CoreError&);

@@ -2,6 +2,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/mentions.h"
@@ -9,6 +10,7 @@
 #include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/interface/social.h"
+#include "core/json/codec.h"
 #include "core/model/social/optimistic.h"
 
 namespace app {
@@ -17,9 +19,39 @@ ReviewComposerModel::ReviewComposerModel(std::shared_ptr<WorkPageModel> of)
     : page(std::move(of)), opened_(page->myReview()), first_rating_(page->myRating()) {
   if (opened_) body = opened_->body, spoiler = opened_->spoiler, audience = opened_->audience;
   halfStars = first_rating_;
-  const auto checkBody = [this] { check = model::check_review(body.peek()); };
-  body.react(checkBody);
-  checkBody();
+  restore();
+  const auto changed = [this] {
+    check = model::check_review(body.peek());
+    keepDraft();
+  };
+  body.react(changed), spoiler.react(changed), audience.react(changed), halfStars.react(changed);
+  check = model::check_review(body.peek());
+}
+
+// The review as the reader saw it, and what they made of it.
+void ReviewComposerModel::keepDraft() {
+  if (isPosting.peek()) return;
+  const model::Review before = opened_.value_or(model::Review());
+  const std::vector<model::CreateReview> both{
+      {.body = before.body, .spoiler = before.spoiler},
+      {.body = body, .spoiler = spoiler, .audience = audience, .half_stars = *halfStars}};
+  page->social.library.get<Drafts>().set(draftName(), hasChanges() ? json::encode(both) : "");
+}
+
+void ReviewComposerModel::restore() {
+  using Draft = model::CreateReview;
+  std::vector<Draft> both;
+  json::Error none;
+  if (!json::decode(page->social.library.get<Drafts>().of(draftName()), both, none) || both.size() != 2) return;
+  const Draft now{.body = body, .spoiler = spoiler},
+      mine = core::merged(both[0], both[1], now, &Draft::body, &Draft::spoiler);
+  is_overtaken_ = opened_ && both[0].body != now.body;
+  body = mine.body, spoiler = mine.spoiler, audience = mine.audience;
+  halfStars = mine.half_stars.transform([](std::int64_t stars) { return std::uint8_t(stars); });
+}
+
+void ReviewComposerModel::discardDraft() {
+  if (!isPosting.peek()) page->social.library.get<Drafts>().set(draftName(), "");
 }
 
 std::optional<model::Review> ReviewComposerModel::editing() const { return is_overtaken_ ? page->myReview() : opened_; }
@@ -104,6 +136,7 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   const bool isForOthers = sent && page->myRatingsAudience().value_or(saved->audience) != saved->audience;
   if (isForOthers || (!isRated && sent != first_rating_)) page->rate(sent, saved->audience);
   page->saved(*saved);
+  discardDraft();
   if (sent && onRated) onRated(*sent);
   library.get<Reviews>().composer.close(this);
 }

@@ -31,10 +31,14 @@ class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerMo
   bool hasChanges() const;  // that closing would lose
   bool canPost() const { return check->issues.empty() && !isPosting; }
   void markSpoiler(TextRange);
+  void discardDraft();                    // unless it is on its way
   void follow(const model::Review& now);  // after a change somewhere else, in what the reader has left alone
   void post();
 
  private:
+  void restore();
+  void keepDraft();
+  std::string draftName() const { return "review/" + page->workID.text(); }
   void posted(const core::Result<model::Review>&, HalfStars sent, bool ratesToo);
 
   std::optional<model::Review> opened_;  // what the reader began with

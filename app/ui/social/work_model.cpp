@@ -178,6 +178,10 @@ void WorkPageModel::saved(const Review& mine) {
   load();
 }
 
+Reviews::Reviews(LibraryModel& library) : social_(library.get<SocialModel>()) {
+  composer.onLeft = [](ReviewComposerModel& form) { form.discardDraft(); };
+}
+
 std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
   std::erase_if(pages_, [](const auto& one) { return one.second.expired(); });
   std::shared_ptr<WorkPageModel> shown = pages_[work].lock();

@@ -77,7 +77,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
 // The pages of works that are shown, and the review or quote that is being written, which outlasts them.
 class Reviews final : public AccountModel {
  public:
-  explicit Reviews(LibraryModel& library) : social_(library.get<SocialModel>()) {}
+  explicit Reviews(LibraryModel&);
 
   FormPlace<ReviewComposerModel> composer{};
   FormPlace<ShareQuoteModel> quote{};
