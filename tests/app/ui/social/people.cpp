@@ -315,7 +315,11 @@ TEST_F(Readers, AProfileMadeOnAnotherComputerIsShownInPlaceOfAnEmptyForm) {
   withoutProfile();
   toTimeline();
   service.me = model::MyProfile{"ann_reads", "Ann", "Reads.", model::AccountVisibility::public_};
+  fakes.library.hold("myProfile");
   press("Create Profile");
+  EXPECT_FALSE(page.hasSheet());
+  fakes.library.release("myProfile");
+  loop.until([&] { return bool(social.profileForm.peek()); }), rest();
   EXPECT_EQ(front().find("Bio").value, "Reads.");
   front().type("Display name", "Ann Lee");
   press("Save");
