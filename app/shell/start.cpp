@@ -119,11 +119,14 @@ class Program {
     root_->open(files, links);
   }
 
-  void come_forward() { windows_->come_forward(); }
+  void come_forward() {
+    if (root_) root_->stay();
+    windows_->come_forward();
+  }
 
   void listen(EndRequests& others) {
     others.quit = [this] { windows_->quit(); };
-    others.save = [this](auto then) { windows_->save(std::move(then)); };
+    others.save = [this](auto then) { root_ ? root_->save(std::move(then)) : then(true); };
   }
 
  private:

@@ -162,12 +162,6 @@ struct Windows::Inside {
     }
   }
 
-  // The main window asks what to do with those that can't be saved.
-  void show_edits() const {
-    const auto editor = library() ? library()->editing.editor.peek() : nullptr;
-    if (editor && editor->isDirty()) main->show();
-  }
-
   const Surroundings& computer;
   const PageMakers makers;
   Updates& updates;
@@ -263,6 +257,7 @@ void Windows::come_forward() {
 void Windows::open(AppModel& root, WidgetRefresher* widgets) {
   inside_->widgets = widgets;
   inside_->root = &root;
+  root.comeForward = [this] { show(); };
 }
 void Windows::fail(const std::string& why) { inside_->problem = why; }
 
@@ -323,23 +318,10 @@ void Windows::quit() {
   };
   AppModel* const root = all.root.peek();
   if (!root) return end();
-  all.show_edits();
-  if (std::exchange(all.is_quitting, true)) return;
+  if (std::exchange(all.is_quitting, true)) return root->isAsking() ? show() : void();
   root->quit([&all, end](bool may_quit) {
     all.is_quitting = false;
     may_quit ? end() : all.main->show();
-  });
-}
-
-void Windows::save(std::function<void(bool)> then) {
-  LibraryModel* const library = inside_->library();
-  if (!library) return then(true);
-  inside_->show_edits();
-  library->save([library, then = std::move(then)](bool saved) {
-    library->editing.follow();  // the program may go on
-    if (!saved) return then(false);
-    // Already now: the sign-in may be renewed for it, and the password store ends together with the program.
-    library->send([then] { then(true); });
   });
 }
 

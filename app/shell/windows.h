@@ -21,8 +21,7 @@ class Windows {
   void fail(const std::string&);  // or why it doesn't
   void open_reader(const core::Id& book);
   void open_settings();
-  void quit();                                      // unless the reader wants to go on
-  void save(std::function<void(bool saved)> then);  // what is being edited
+  void quit();  // unless the reader wants to go on
 
  private:
   struct Inside;

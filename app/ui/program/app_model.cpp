@@ -1,7 +1,9 @@
 #include "app/ui/program/app_model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/program/subjects.h"
+#include "app/ui/reader/model.h"
 #include "core/base/log.h"
 #include "core/model/problem.h"
 
@@ -38,6 +40,11 @@ std::shared_ptr<LibraryModel> AppModel::newLibrary() {
                   .isHere = [this] { return phase.peek() == Phase::ready; },
                   .end = [this] { signOut(); },
                   .presentError = [this](const core::CoreError& error, bool quiet) { presentError(error, quiet); }});
+  const auto asked = [this] {
+    if (isAsking() && comeForward) comeForward();
+  };
+  made->get<LeaveQuestion>().message.react(asked);
+  made->editing.unsavedEdits.react(asked);
   addSubjects(*made);
   made->account.id.react([this, &made = *made] {
     start(made);  // this library is another one
@@ -90,8 +97,26 @@ void AppModel::open(const std::vector<std::string>& files, const std::vector<std
   early_links_.insert(early_links_.end(), links.begin(), links.end());
 }
 
+bool AppModel::isAsking() const {
+  const auto& now = library.peek();
+  return now && (now->get<LeaveQuestion>().message.peek() || now->editing.unsavedEdits.peek());
+}
+
+// Before anything is asked: nobody may be there to answer, and the session not wait.
+static void store(LibraryModel& library) {
+  library.keep();
+  if (const auto& editor = library.editing.editor.peek(); editor && editor->isDirty()) library.editing.save();
+  for (const auto& [book, reader] : std::map(library.readers())) reader->endEditing();
+}
+
+// After all was saved for an end that did not come.
+static void goOn(LibraryModel& library) {
+  if (!library.editing.editor.peek()) library.editing.follow();
+}
+
 void AppModel::signOut() {
   if (!library.peek()) return;
+  store(*library.peek());
   library.peek()->leave([this, leaving = library.peek().get()](bool mayLeave) {
     if (mayLeave && library.peek().get() == leaving) leave();
   });
@@ -139,11 +164,33 @@ void AppModel::quit(std::function<void(bool)> then) {
     if (is_signing_out_) return;  // its end answers; cut short, it could leave the reader signed in
     const auto tell = std::exchange(*once, {});
     if (!tell) return;
+    quitting_ = {};
     if (mayLeave && clients.live) clients.live->stop();
+    if (!mayLeave && library.peek()) goOn(*library.peek());
     tell(mayLeave);
   };
   quitting_ = answer;
-  library.peek() ? library.peek()->leave(answer) : answer(true);
+  if (!library.peek()) return answer(true);
+  store(*library.peek());
+  library.peek()->leave(answer);
+}
+
+void AppModel::stay() {
+  if (!quitting_ || is_signing_out_) return;
+  std::exchange(quitting_, {})(false);
+  if (library.peek()) library.peek()->get<LeaveQuestion>().answer(false);
+}
+
+void AppModel::save(std::function<void(bool)> then) {
+  const auto now = library.peek();
+  if (!now) return then(true);
+  store(*now);
+  now->save([&now = *now, then = std::move(then)](bool saved) {
+    goOn(now);
+    if (!saved) return then(false);
+    // Already now: the sign-in may be renewed for it, and the password store ends together with the program.
+    now.send([then] { then(true); });
+  });
 }
 
 void AppModel::presentError(const core::CoreError& error, bool quiet) {

@@ -35,6 +35,11 @@ class AppModel {
   void signedIn();  // called by the sign-in model, whose failures stand in its form
   void signOut();   // after LibraryModel::leave, which the reader may call off
   void quit(std::function<void(bool may_quit)>);
+  void stay();                                      // the reader wants to go on, though this quits
+  void save(std::function<void(bool saved)> then);  // the session may end, and this may go on
+
+  bool isAsking() const;  // the main window asks what becomes of something unsaved
+  Action comeForward{};   // then; it may be put away. Set by the shell
 
   // From outside the program. While nobody is signed in, they wait for who comes.
   void open(const std::vector<std::string>& files, const std::vector<std::string>& links);

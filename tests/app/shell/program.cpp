@@ -131,7 +131,8 @@ int run(const service::Configuration& configuration, const std::function<void()>
   local::FileStore tokens(configuration.data_folder);
   std::string name = "quarrendel";
   char* words[] = {name.data(), nullptr};
-  return shell::run(1, words, configuration, tokens, readers);
+  const int result = shell::run(1, words, configuration, tokens, readers);
+  return testing::Test::HasFailure() ? 1 : result;  // a process of its own tells no more than this
 }
 
 void live_in(const std::filesystem::path& folder, support::Settings& variables) {
@@ -258,11 +259,11 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
 }
 
 // Signs in by the browser, and does the rest.
-static int live(const support::Folder& folder, const std::function<void()>& hands,
+static int live(const support::Folder& folder, const std::function<void(local::LocalService&)>& hands,
                 const features::DeviceBackend& readers = {}) {
   const std::filesystem::path data = folder / "library";
   const core::SystemClock clock;
-  const local::LocalService service(folder / "state", clock);
+  local::LocalService service(folder / "state", clock);
   support::Settings variables;
   live_in(folder.path, variables);
   variables.set("XDG_CURRENT_DESKTOP", "X-Generic");
@@ -273,7 +274,7 @@ static int live(const support::Folder& folder, const std::function<void()>& hand
     await_sight("Sign In").press();
     await_sight("Continue with Google").press();
     await([] { return !see("Continue with Google"); });
-    hands();
+    hands(service);
   };
   return run({service.url(), service.issuer(), data, false}, signed_in, readers);
 }
@@ -284,7 +285,7 @@ TEST(Program, SaysThatALibraryWasDamagedWhenTheSignInMeetsIt) {
     core::make_private_folder(folder / "library/accounts/legacy");  // which the first reader claims
     core::write_file(folder / "library/accounts/legacy/library.sqlite3", std::string(5000, 'x'));
     bool is_told = false;
-    live(folder, [&] {
+    live(folder, [&](auto&) {
       await_sight("The library on this computer was damaged");
       is_told = true;
       QApplication::exit(0);
@@ -310,7 +311,7 @@ TEST(Program, EndsAlthoughTheDiskOfAnEReaderHangs) {
     hub.plug("kobo");
     live(
         folder,
-        [&] {
+        [&](auto&) {
           await([&] { return hangs.load(); });
           QApplication::exit(0);
         },
@@ -353,16 +354,21 @@ TEST(Program, EndsThoughAWindowWasClosedJustBefore) {
   EXPECT_EXIT(std::_Exit(close_and_end()), testing::ExitedWithCode(0), "");
 }
 
+static view::SurfaceWidget* begin_to_read(const std::filesystem::path& folder) {
+  await_sight("onboarding-skip").press();
+  open_book(folder);
+  await_sight("A Walk by the Sea").act("Open Book");
+  await_sight("read-book").press();
+  view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
+  await_sight("Page 1 of 3");
+  return pages;
+}
+
 TEST(Program, GoesOnWithoutTheLibraryAsLongAsABookIsOpen) {
   const auto read_to_the_end = [] {
     const support::Folder folder;
-    return live(folder, [&] {
-      await_sight("onboarding-skip").press();
-      open_book(folder.path);
-      await_sight("A Walk by the Sea").act("Open Book");
-      await_sight("read-book").press();
-      view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
-      await_sight("Page 1 of 3");
+    return live(folder, [&](auto&) {
+      view::SurfaceWidget* const pages = begin_to_read(folder.path);
       window("Quarrendel")->close();
       EXPECT_FALSE(window("Quarrendel"));
       key(pages, "PageDown");
@@ -372,4 +378,30 @@ TEST(Program, GoesOnWithoutTheLibraryAsLongAsABookIsOpen) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(std::_Exit(read_to_the_end()), testing::ExitedWithCode(0), "");
+}
+
+TEST(Program, ShowsWhatItAsksAtTheEndAndStaysForWhoOpensABookMeanwhile) {
+  const auto read_and_leave = [] {
+    const support::Folder folder;
+    return live(folder, [&](local::LocalService& service) {
+      view::SurfaceWidget* const pages = begin_to_read(folder.path);
+      service.go_away();
+      open_book(folder.path);
+      await_sight("Importing 0 of 1");
+      bool is_settled = false;  // a window that comes forward asks for it twice
+      QTimer::singleShot(1000, [&] { is_settled = true; });
+      await([&] { return is_settled; });
+      window("Quarrendel")->close();
+      pages->close();
+      await_sight("Keep Importing");
+
+      open_book(folder.path);
+      await([] { return !see("Keep Importing"); });
+      await_sight("Importing 0 of 2");
+      key(window("Quarrendel"), "Ctrl+Q");
+      await_sight("Leave Anyway").press();
+    });
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(read_and_leave()), testing::ExitedWithCode(0), "");
 }

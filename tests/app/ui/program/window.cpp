@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "app/ui/library/calibre_import.h"
 #include "app/ui/program/views.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
@@ -175,6 +176,30 @@ TEST_F(WindowTest, AQueryTypedForANewShelfIsNotLostUnasked) {
   window->sheet().key("Escape");
   window->sheet().press("Discard Changes");
   EXPECT_FALSE(window->hasSheet());
+}
+
+// Nobody may be there to answer, as at the session's end.
+TEST_F(WindowTest, WhatWasTypedIsStoredBeforeAnythingIsAskedAtTheEnd) {
+  open(fakes.clients());
+  int times = 0;
+  root->comeForward = [&] { ++times; };
+  fakes.library.hold("importCalibreLibrary");
+  library->get<CalibreImportModel>().start("/books", {}, false);
+  library->browse.selectedBooks = Ids{fakes::id(1).text()};
+  rest();
+  for (const auto end : {&AppModel::quit, &AppModel::save}) {
+    std::optional<bool> ended;
+    ASSERT_TRUE(library->editing.editor.peek());
+    library->editing.editor.peek()->draft.edit([](auto& draft) { draft.title += "!"; });
+    const int saved = fakes.library.asked("updateMetadata"), asked = times;
+    (root.get()->*end)([&](bool may) { ended = may; });
+    rest();
+    EXPECT_EQ(fakes.library.asked("updateMetadata"), saved + 1);
+    EXPECT_EQ(times, asked + 1) << "its window may be put away";
+    EXPECT_FALSE(ended);
+    window->sheet().press("Keep Importing");
+    EXPECT_EQ(ended, false);
+  }
 }
 
 }  // namespace
