@@ -86,7 +86,11 @@ Match MatchedListing::match_alone(const model::DeviceBook& book) const {
   const Match known = known_book(*this, book, *library);
   if (known.is_sure()) return known;
   const Match said = library->match(telling(book.metadata));
-  return known && !said.is_sure() ? known : said;
+  if (said.is_sure()) return said;
+  // Its book may have been deleted and have come back since, under whatever title.
+  const auto former = known_book(*this, book, *deleted).sure();
+  const Match again = former ? library->match(*deleted, *former) : Match();
+  return again.is_sure() ? again : known ? known : said;
 }
 
 Match MatchedListing::match(const model::DeviceBook& book) const {

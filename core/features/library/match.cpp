@@ -197,8 +197,14 @@ MatchIndex::MatchIndex(std::span<const model::BookSummary> library) {
   std::ranges::sort(keys_);
 }
 
-Match MatchIndex::match(const model::BookMetadata& book) const {
-  const Traits asked(book);
+Match MatchIndex::match(const model::BookMetadata& book) const { return match(Traits(book)); }
+
+Match MatchIndex::match(const MatchIndex& other, const Id& book) const {
+  const auto known = std::ranges::find(other.books_, book, &std::pair<Id, Traits>::first);
+  return known == other.books_.end() ? Match() : match(known->second);
+}
+
+Match MatchIndex::match(const Traits& asked) const {
   std::array<Match, Match::none> found;  // by what says so
   const auto add = [&](Match::Sign sign, const Id& id) {
     if (sign == Match::none) return;

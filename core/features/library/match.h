@@ -52,6 +52,7 @@ class MatchIndex {
 
   Match match(const model::BookMetadata& book) const;
   Match match(std::string_view title, const std::vector<std::string>& authors) const;
+  Match match(const MatchIndex& other, const core::Id& book) const;  // by all that the other one knows of its book
 
   bool contains(const core::Id& book) const { return protections_.contains(book); }
   std::optional<std::string> protection(const core::Id& book) const;
@@ -65,6 +66,7 @@ class MatchIndex {
     std::optional<double> volume;
     bool has_addition = false;
   };
+  Match match(const Traits& asked) const;
   static bool are_volumes(const Traits& here, const Traits& asked);
   static Match::Sign compare_names(const Traits& here, const Traits& asked);
 

@@ -508,6 +508,23 @@ TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   EXPECT_EQ(cache().count_books(), 2u);
 }
 
+TEST_F(OnReader, ADeletedBookIsKnownAgainWhenItHasComeBackUnderAnotherTitle) {
+  const Id old = import("emma.epub", epub("Emma"));
+  connect("kobo");  // which tells no identifiers
+  put("emma.epub", epub("Emma"));
+  devices.eject(id, {});
+  hub.unplug(kind);
+  reconnect();
+  sync();
+  get(clients.core->deleteBooks({old}));
+  get(clients.core->sync([](Progress) {}));
+  const Id book = import("emma.epub", epub("Emma"));
+  retitle(book, "Miss Woodhouse");
+  sync();
+  EXPECT_EQ(detail("Emma").library_book_id, book);
+  EXPECT_FALSE(detail("Emma").may_be_another);
+}
+
 TEST_F(OnReader, ABookThatTheLibraryHasTwiceDoesNotComeOnceMore) {
   connect("generic");
   sync();
