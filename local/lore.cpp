@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/json/codec.h"
 #include "core/model/lore/elements.h"
+#include "core/sync/reading.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "local/social/asked.h"
@@ -95,8 +96,9 @@ class Shelves {
   std::optional<double> part_read(const Id& work) const {
     const model::EntityState shelved = works_.contains(work) ? works_.at(work) : model::EntityState();
     std::optional<double> part;
-    const auto count = [&](const model::EntityState& copy) {
-      const model::BookReading reading = core::sync::merged_reading(copy, shelved);
+    const auto count = [&](model::EntityState copy) {
+      core::sync::add_said(copy, shelved);
+      const model::BookReading reading = core::sync::read_reading(copy);
       if (reading.status == model::Shelf::read)
         part = 1;
       else if (reading.progress || reading.status == model::Shelf::reading)

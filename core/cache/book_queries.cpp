@@ -47,7 +47,19 @@ std::vector<model::BookSummary> Cache::books_of_work(const Id& work) const {
                     {work.text()});
 }
 
-std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const { return first(books_of_work(work)); }
+std::vector<Copy> Cache::copies(const Id& work) const {
+  std::vector<Copy> copies;
+  auto database = lookups_.lock();
+  for (core::Statement row = database->query("SELECT id, deleted, sort_title FROM books "
+                                             "WHERE json_valid(doc) AND json_extract(doc, '$.work_id') = ?1 "
+                                             "AND +deleted <> 1 "
+                                             "UNION SELECT id, deleted, sort_title FROM books WHERE id = ?1 "
+                                             "AND +deleted <> 1 ORDER BY sort_title, id",
+                                             work.text());
+       row.next();)
+    copies.push_back({Id::parse(row.text(0)), row.integer(1) != 0});
+  return copies;
+}
 
 std::vector<model::BookSummary> Cache::books_of_file(std::string_view blake3) const {
   return read_books(*lookups_.lock(),
@@ -91,6 +103,10 @@ std::vector<model::BookSummary> Cache::list_books(model::BookSort sort, std::opt
 
 std::vector<model::BookSummary> Cache::deleted_books() const {
   return read_books(*lists_.lock(), "WHERE b.deleted <> 0");
+}
+
+std::vector<model::BookSummary> Cache::hidden_books() const {
+  return read_books(*lists_.lock(), "WHERE b.deleted = 2");
 }
 
 std::size_t Cache::count_books() const {

@@ -52,6 +52,11 @@ struct TitledBook {
   std::vector<std::string> authors;
 };
 
+struct Copy {
+  Id book;
+  bool is_hidden = false;
+};
+
 // Any one of them is enough. The texts are pieces of names in lower case.
 struct BookClues {
   std::vector<Id> works;
@@ -165,11 +170,12 @@ class Cache {
   // --- book_queries.cpp
   std::optional<model::BookSummary> book(const Id& id) const;
   std::optional<model::EntityState> book_entity(const Id& id) const;
-  std::vector<model::BookSummary> books_of_work(const Id& work) const;   // its copies, by title
-  std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first of them
+  std::vector<model::BookSummary> books_of_work(const Id& work) const;  // its copies, by title
+  std::vector<Copy> copies(const Id& work) const;  // the same in short, also hidden ones; or the book of that id
   std::vector<model::BookSummary> books_of_file(std::string_view blake3) const;
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
-  std::vector<model::BookSummary> deleted_books() const;                     // as they were last; also hidden ones
+  std::vector<model::BookSummary> deleted_books() const;  // as they were last; also hidden ones
+  std::vector<model::BookSummary> hidden_books() const;
   std::vector<model::BookSummary> books_with(const BookClues& clues) const;  // by title; reads indexes, not all books
   std::size_t count_books() const;
   std::vector<model::BookSummary> search(std::string_view words,

@@ -24,13 +24,16 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   switch (kind) {
     case OwedKind::device_book: return describe_device_book(pass, one);
     case OwedKind::lost_highlights: pass.edit([&] { link_lost_highlights(account); }); break;
-    case OwedKind::matched_book:
-      pass.edit([&] { account.cache->record(settle_match(account, id, one.details)); });
-      break;
+    case OwedKind::matched_book: pass.edit([&] { account.cache->record(settle_match(account, id)); }); break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
     case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before
     case OwedKind::lost_text: pass.edit([&] { keep_lost_text(*account.cache, one.about, one.details); }); break;
-    case OwedKind::deleted_book: pass.edit([&] { account.cache->record(keep_unheard_read(account, id)); }); break;
+    case OwedKind::deleted_book:
+      pass.edit([&] {
+        account.cache->record(leave_with_works(account, {&id, 1}));
+        end_status_from(account, id, work_of(account, id));
+      });
+      break;
     case OwedKind::calibre_copy: return end_calibre_copy(pass, one.about, one.details);
     case OwedKind::sent_shelf: hear_sent_shelf(pass, id, one.details); break;
     case OwedKind::status: return tell_status(pass, id);

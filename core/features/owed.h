@@ -21,11 +21,11 @@ struct SyncPass;
 enum class OwedKind {
   device_book,      // by the digest of its file: what an e-reader told of it, where the service can't tell
   lost_highlights,  // a book has come: highlights without one may be of it
-  matched_book,     // a book, and the stamp of its match: what was read and noted of its work may be overtaken
+  matched_book,     // on another computer: it and its work may have been read and noted apart
   former_work,      // a book, and the work that it is no longer a copy of
   sent_note,        // the edit of a note; empty once it has come back. Others may have written the same note before
   lost_text,        // of a note, written on two computers at once, and what only the older text said
-  deleted_book,     // on another computer, which may not have heard that it was finished here
+  deleted_book,     // perhaps on a computer that had not heard that it was finished; nor does the service know yet
   calibre_copy,     // by the digest of its file, which may be damaged: a calibre book that is being imported
   sent_shelf,       // a work, and what the reader last said of it to the service, which the library has not heard
   status            // a book or a work, whose status at the service may be another than the library's

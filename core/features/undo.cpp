@@ -54,7 +54,6 @@ class Undo final : public interface::UndoClient {
         }
       }
       if (done.books.empty()) throw gone("That book is no longer in your library.");
-      account.cache->record(leave_with_works(account, done.books, false));
       account.cache->set_books_hidden(done.books, true);
       const auto show = [books = done.books](Account& account) { account.cache->set_books_hidden(books, false); };
       return offer(account, done, assistive, show, [show, books = done.books](Account& account) {

@@ -6,6 +6,7 @@
 #include "core/sync/op.h"
 #include "core/sync/order.h"
 #include "core/sync/reading.h"
+#include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "core/sync/validate.h"
 
@@ -84,9 +85,7 @@ std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, 
   return reads;
 }
 
-const json::Value& Standing::status() const {
-  return value_of(work_says_status(book, shelved) ? shelved : book, "reading_status");
-}
+const json::Value& Standing::status() const { return value_of(said, "reading_status"); }
 
 model::SyncOp Standing::set(std::string_view field, json::Value value) const {
   return set_field(entity(), id().text(), field, std::move(value));
@@ -94,7 +93,7 @@ model::SyncOp Standing::set(std::string_view field, json::Value value) const {
 
 Edits set_status(const Standing& before, std::optional<Shelf> status, std::string_view now) {
   return before.copy ? set_status(*before.copy, before.reading, status, now)
-                     : set_work_status(before.work, before.shelved, status, {}, {}, now);
+                     : set_work_status(before.work, before.own, status, {}, {}, now);
 }
 
 std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions,
@@ -113,16 +112,12 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
   if (!own) return {};
 
   // Two computers that keep the same read make one session.
-  const char* const field = finished ? "finished_at" : "reading_status";
-  const auto of_book = before.book.fields.find(field), of_work = before.shelved.fields.find(field);
-  const auto wrote = [&](const auto& found, const model::EntityState& state) {
-    return found != state.fields.end() && (!finished || text_of(state, field) == read.finished_at);
-  };
-  const bool is_of_book = wrote(of_book, before.book), is_of_work = !is_of_book && wrote(of_work, before.shelved);
-  const Id id = is_of_book ? of_book->second.op_id : is_of_work ? of_work->second.op_id : Id::random();
-  const auto edition = merged_edition(before.book, before.shelved, "read_edition");
+  const auto told = before.said.fields.find(finished ? "finished_at" : "reading_status");
+  const Id id = told == before.said.fields.end() ? Id::random() : told->second.op_id;
+  const bool is_of_copy = told == before.said.fields.end() || value_of(before.own, told->first) == told->second.value;
+  const auto edition = text_of(before.said, "read_edition");
   edits.push_back(
-      create_session({id, before.work, std::string(manual_source), is_of_work ? std::nullopt : before.copy,
+      create_session({id, before.work, std::string(manual_source), is_of_copy ? before.copy : std::nullopt,
                       own->started_on, own->finished_on, edition ? std::optional(Id::parse(*edition)) : std::nullopt}));
   return id;
 }
@@ -141,8 +136,7 @@ void correct_read(Edits& edits, const Standing& before, const std::vector<model:
 }
 
 void take_over(Edits& edits, const Standing& before) {
-  if (!before.copy || !(work_says_status(before.book, before.shelved) || work_says_status(before.own, before.book)))
-    return;
+  if (!says_later(before.said, before.own, "reading_status")) return;
   const auto is_edited = [&](const char* field) {
     return std::ranges::find(edits, field, &model::SyncOp::field) != edits.end();
   };
@@ -162,7 +156,7 @@ Edits after_adding(const model::ReadingSession& session, const Standing& work,
   if (work.status().is_null() || is_to_read(reading.status)) edits.push_back(work.set("reading_status", Shelf::read));
   if (session.finished_on <= day_at(reading.finished_at)) return edits;
   edits.push_back(work.set("finished_at", noon_of(*session.finished_on)));
-  if (session.edition && session.edition->text() != merged_edition(work.book, work.shelved, "read_edition"))
+  if (session.edition && session.edition->text() != text_of(work.said, "read_edition"))
     edits.push_back(work.set("read_edition", session.edition->text()));
   take_over(edits, work);
   keep_read(edits, work, others, "");

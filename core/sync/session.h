@@ -9,18 +9,18 @@
 #include "core/model/reading/status.h"
 #include "core/model/sync/ops.h"
 #include "core/sync/edits.h"
-#include "core/sync/shelved.h"
+#include "core/sync/reading.h"
 
 // Each time that a work was read.
 namespace core::sync {
 
-// Where the reading of a work stands. A book without a match counts as a work of its own.
+// What the reader has with a work. A book without a match counts as a work of its own.
 struct Standing {
   Id work;
-  std::optional<Id> copy;            // in the library. It takes the edits, else the work itself does
-  model::EntityState book, shelved;  // either may be empty; `book` is what all copies say together
-  model::BookReading reading = merged_reading(book, shelved);
-  model::EntityState own = book;  // of the copy alone
+  std::optional<Id> copy;        // in the library. It takes the edits, else the work itself does
+  model::EntityState own, said;  // of whichever takes the edits, and of all copies and the work together
+  model::BookReading reading = read_reading(said);
+  bool is_over = false;  // the last copy has left, unfinished
 
   // As it is stored, also a word that this version doesn't know.
   const json::Value& status() const;
@@ -44,7 +44,7 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
 
 // Where edits correct the finish of the read that the fields tell of, its session follows.
 void correct_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions);
-// A copy whose reading fields are edited tells all that its work on a shelf, or another copy, told until then.
+// Whichever takes edits of the reading fields tells all from then on that another copy told until now.
 void take_over(Edits& edits, const Standing& before);
 
 // What a session that comes changes in the reading fields of its work.

@@ -18,19 +18,6 @@ constexpr std::size_t longest_title = 512;  // bytes of a title or an author
 constexpr std::size_t most_authors = 16;
 constexpr std::size_t longest_snapshot = 4096;  // bytes as JSON, that the service takes
 
-// The one that was written last.
-const model::FieldState* newest(const EntityState& book, const EntityState& work, const std::string& field) {
-  const auto of_book = book.fields.find(field), of_work = work.fields.find(field);
-  if (of_work == work.fields.end()) return of_book == book.fields.end() ? nullptr : &of_book->second;
-  if (of_book == book.fields.end() || is_newer(of_work->second, of_book->second)) return &of_work->second;
-  return &of_book->second;
-}
-
-json::Value newest_value(const EntityState& book, const EntityState& work, const std::string& field) {
-  const model::FieldState* found = newest(book, work, field);
-  return found ? found->value : json::Value();
-}
-
 }  // namespace
 
 model::WorkSnapshot work_snapshot(std::string_view title, const std::vector<std::string>& authors) {
@@ -49,20 +36,19 @@ std::optional<model::WorkSnapshot> read_snapshot(const EntityState& work) {
   return json::from_value(value_of(work, "work"), snapshot, unread) ? std::optional(snapshot) : std::nullopt;
 }
 
-void add_copy(EntityState& copies, const EntityState& copy) {
-  const auto take = [&](const std::string& field) {
-    const auto said = copy.fields.find(field);
-    if (said == copy.fields.end())
-      copies.fields.erase(field);
-    else
-      copies.fields.insert_or_assign(field, said->second);
-  };
-  if (work_says_status(copies, copy))
-    for (const char* const field : {"reading_status", "started_at", "finished_at"}) take(field);
-  for (const char* const field : {"private_note", "shelved_on", "edition", "read_edition"})
-    if (const auto said = copy.fields.find(field);
-        said != copy.fields.end() && newest(copies, copy, field) == &said->second)
-      take(field);
+bool says_later(const EntityState& one, const EntityState& other, const std::string& field) {
+  const auto said = one.fields.find(field), known = other.fields.find(field);
+  return said != one.fields.end() && (known == other.fields.end() || is_newer(said->second, known->second));
+}
+
+void add_said(EntityState& all, const EntityState& other) {
+  const bool is_status_later = says_later(other, all, "reading_status");  // the times come with it
+  for (const std::string field : said_of_works) {
+    const bool is_of_status = field == "reading_status" || field == "started_at" || field == "finished_at";
+    if (is_of_status ? !is_status_later : !says_later(other, all, field)) continue;
+    all.fields.erase(field);
+    if (const auto said = other.fields.find(field); said != other.fields.end()) all.fields.insert(*said);
+  }
 }
 
 std::vector<std::string> merged_collections(const EntityState& book, const EntityState& work) {
@@ -71,30 +57,6 @@ std::vector<std::string> merged_collections(const EntityState& book, const Entit
     if (std::ranges::find(merged, name) == merged.end()) merged.push_back(std::move(name));
   }
   return merged;
-}
-
-bool work_says_status(const EntityState& book, const EntityState& work) {
-  const auto of_work = work.fields.find("reading_status");
-  return of_work != work.fields.end() && newest(book, work, "reading_status") == &of_work->second;
-}
-
-model::BookReading merged_reading(const EntityState& book, const EntityState& work) {
-  model::BookReading reading = read_reading(book);
-  if (!work_says_status(book, work)) return reading;
-  model::BookReading newer = read_reading(work);
-  reading.status = std::move(newer.status);
-  reading.started_at = std::move(newer.started_at);
-  reading.finished_at = std::move(newer.finished_at);
-  return reading;
-}
-
-model::BookPersonal merged_personal(const EntityState& book, const EntityState& work) {
-  return read_personal(newest_value(book, work, "shelved_on"), newest_value(book, work, "private_note"));
-}
-
-std::optional<std::string> merged_edition(const EntityState& book, const EntityState& work, std::string_view field) {
-  const json::Value value = newest_value(book, work, std::string(field));
-  return value.text() ? std::optional(*value.text()) : std::nullopt;
 }
 
 Refusal check_shelved_work_field(std::string_view field, const json::Value& value) {

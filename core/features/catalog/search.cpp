@@ -6,13 +6,14 @@
 #include "core/base/text.h"
 #include "core/features/live_search.h"
 #include "core/features/makers.h"
+#include "core/features/reading/reading.h"
 #include "core/interface/catalog.h"
 
 namespace features {
 
 using model::CatalogPhase;
 
-model::CatalogSearchOutcome catalog_outcome(const cache::Cache& library, std::string query,
+model::CatalogSearchOutcome catalog_outcome(const service::Account& account, std::string query,
                                             std::vector<model::CatalogHit> hits, bool cached, CatalogAnswer answer,
                                             bool gives_up) {
   const bool more_coming = answer == CatalogAnswer::to_come && !gives_up;
@@ -23,10 +24,7 @@ model::CatalogSearchOutcome catalog_outcome(const cache::Cache& library, std::st
                                               : CatalogPhase::no_results;
   model::CatalogSearchOutcome outcome{std::move(query), std::move(hits), cached, more_coming, phase, {}};
   if (is_unreachable) outcome.notice = model::unreachable_notice(!outcome.items.empty());
-  for (model::CatalogHit& hit : outcome.items) {
-    const auto book = library.book_of_work(hit.work_id);
-    hit.library_book_id = book ? std::optional(book->id) : std::nullopt;
-  }
+  for (model::CatalogHit& hit : outcome.items) hit.library_book_id = standing(account, hit.work_id).copy;
   return outcome;
 }
 
@@ -70,8 +68,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   Outcome run(const std::string& query, const Plan& plan, const Stop& stop) const {
     const std::string key = std::to_string(context_.accounts.current()->generation) + " " + core::lower(query);
     if (auto hits = plan.recalls ? live_->recall(key) : std::nullopt)
-      return catalog_outcome(*context_.accounts.current()->cache, query, *std::move(hits), true,
-                             CatalogAnswer::arrived);
+      return catalog_outcome(*context_.accounts.current(), query, *std::move(hits), true, CatalogAnswer::arrived);
 
     Live::Hits hits;
     CatalogAnswer answer = CatalogAnswer::to_come;
@@ -86,7 +83,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
     }
     if (answer == CatalogAnswer::arrived) live_->remember(key, hits);
     // The library is that of now: another reader may have signed in during the waits.
-    return catalog_outcome(*context_.accounts.current()->cache, query, std::move(hits), false, answer, plan.gives_up);
+    return catalog_outcome(*context_.accounts.current(), query, std::move(hits), false, answer, plan.gives_up);
   }
 
   const Context context_;

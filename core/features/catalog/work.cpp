@@ -18,7 +18,7 @@ model::CatalogWork catalog_work(const Context& context, const Id& id, const core
   return StoredPage(*account, cache::PageKind::catalog_work, id.text()).load([&] {
     const model::Work work =
         context.service_for(*account).ask(Errors::social, api_client::catalog_work(id), stop).value;
-    return model::catalog_work(work, library_copy_of(*account, id));
+    return model::catalog_work(work, standing(*account, id).copy);
   });
 }
 

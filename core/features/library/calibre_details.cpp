@@ -85,11 +85,11 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
 
   const auto read = calibre::read(from, columns);
   const core::sync::Standing before = standing(account, book);
-  if (!read || before.book.fields.contains("reading_status")) return false;
+  if (!read || before.own.fields.contains("reading_status")) return false;
   // Loved books are named in the first steps, on no day, while the import runs.
   const bool lacks_day = read->day && before.reading.status == model::Shelf::read && !before.reading.finished_at &&
                          account.cache->reading_sessions({&before.work, 1}).empty();
-  if (before.shelved.fields.contains("reading_status") && !lacks_day) return false;
+  if (before.said.fields.contains("reading_status") && !lacks_day) return false;
   try {
     mark_read_on(account, clock, book, read->day);
   } catch (const core::Failure& refusal) {

@@ -14,7 +14,7 @@
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/features/makers.h"
-#include "core/features/reading/shelved_works.h"
+#include "core/features/reading/reading.h"
 #include "core/formats/cover.h"
 #include "core/formats/thumbnail.h"
 #include "core/interface/library.h"
@@ -348,8 +348,7 @@ class Covers final : public interface::CoverClient {
   }
 
   std::optional<Id> coverBook(const Id& work) override {
-    return context_.now([&](service::Account& account) { return library_copy_of(account, work); })
-        .value_or(std::nullopt);
+    return context_.now([&](service::Account& account) { return standing(account, work).copy; }).value_or(std::nullopt);
   }
 
   Path workCoverPath(const Id& work, CoverSize size) override {
@@ -361,7 +360,7 @@ class Covers final : public interface::CoverClient {
     return {context_.workers, [=, this](const Stop& stop) -> Path {
               if (!context_.core.session.is_signed_in()) return {};
               const auto account = context_.accounts.current();
-              if (const auto book = library_copy_of(*account, work)) {
+              if (const auto book = standing(*account, work).copy) {
                 try {
                   if (Path own = fetch_cover(context_, account, *book, size, stop)) return own;
                 } catch (const Failure&) {
@@ -400,7 +399,7 @@ std::optional<std::filesystem::path> cover_path(service::Account& account, const
 }
 
 Path work_cover_path(service::Account& account, const Id& work, CoverSize size) {
-  const auto book = library_copy_of(account, work);
+  const auto book = standing(account, work).copy;
   if (Path own = book ? cover_path(account, *book, size) : std::nullopt) return own;
   return stored(account, note(Pictured::work, work));
 }

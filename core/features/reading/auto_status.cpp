@@ -36,9 +36,8 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
   const bool ends_read = book.reading.status == Shelf::reading && progress.reached_end && !was_at_end;
   const bool is_here = progress.source == core::sync::reader_source(account.cache->replica_id());
   if (is_here && !ends_read && account.reading_notices.lock()->chosen.contains(id)) return {};
-  const auto& state = core::sync::work_says_status(book.book, book.shelved) ? book.shelved : book.book;
   const auto action =
-      core::sync::auto_action(state, is_automatic(account, id, state), progress, marks_read_on_finish(account));
+      core::sync::auto_action(book.said, is_automatic(account, id, book.said), progress, marks_read_on_finish(account));
 
   AutoStatus result;
   if (action.asks_to_mark_read)

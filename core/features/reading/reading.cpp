@@ -81,32 +81,49 @@ std::optional<double> percent_of(const BookReading& reading) {
 
 }  // namespace
 
-Standing standing(const service::Account& account, const Id& id) {
-  Standing found = standing_alone(account, id);
-  for (const model::BookSummary& copy : account.cache->books_of_work(found.work))
-    if (copy.id != found.copy) core::sync::add_copy(found.book, account.cache->entity_state(copy.id.text()));
-  found.reading = core::sync::merged_reading(found.book, found.shelved);
-  return found;
+static Id match_of(const EntityState& book, const Id& otherwise) {
+  const std::string* const work = core::sync::value_of(book, "catalog_link")["work_id"].text();
+  const Id match = Id::parse(work ? *work : "");
+  return match ? match : otherwise;
 }
 
-Standing standing_alone(const service::Account& account, const Id& id) {
+Id work_of(const service::Account& account, const Id& id) {
+  return match_of(account.cache->entity_state(id.text()), id);
+}
+
+Standing standing(const service::Account& account, const Id& id, std::span<const Id> leaving) {
   const cache::Cache& cache = *account.cache;
-  Standing found{.work = id};
-  if (const auto book = cache.book(id)) {
-    found.copy = id;
-    found.work = book->work_id.value_or(id);
-    found.own = cache.entity_state(id.text());
-  } else {
-    for (const model::BookSummary& copy : cache.books_of_work(id)) {
-      EntityState state = cache.entity_state(copy.id.text());
-      if (!found.copy || core::sync::work_says_status(found.own, state))
-        found.copy = copy.id, found.own = std::move(state);
-    }
+  Standing now{.work = match_of(cache.book_entity(id).value_or(EntityState()), id)};
+  std::vector<cache::Copy> copies = cache.copies(now.work);
+  std::erase_if(copies, [&](const cache::Copy& copy) { return std::ranges::count(leaving, copy.book) > 0; });
+  for (const Id& book : leaving) copies.push_back({book, true});
+  std::vector<EntityState> others;
+  for (const cache::Copy& copy : copies) {
+    EntityState state = cache.entity_state(copy.book.text());
+    const bool speaks = copy.book == id || (now.copy != id && core::sync::says_later(state, now.own, "reading_status"));
+    if (!copy.is_hidden && (!now.copy || speaks)) now.copy = copy.book, std::swap(now.own, state);
+    others.push_back(std::move(state));
   }
-  found.book = found.own;
-  found.shelved = cache.shelved_work(found.work).value_or(EntityState());
-  found.reading = core::sync::merged_reading(found.book, found.shelved);
-  return found;
+  EntityState shelved = cache.shelved_work(now.work).value_or(EntityState());
+  if (!now.copy) std::swap(now.own, shelved);
+  now.said = now.own;
+  for (const EntityState& other : others) core::sync::add_said(now.said, other);
+  core::sync::add_said(now.said, shelved);
+  now.reading = core::sync::read_reading(now.said);
+
+  // What the last copy said stays with a work that was finished, or that stands on a shelf by itself.
+  const bool is_shelved =
+      core::sync::text_of(now.own, "reading_status") && !core::sync::says_later(now.said, now.own, "reading_status");
+  if (now.copy || copies.empty() || is_shelved || now.reading.status == Shelf::read) return now;
+  const auto reads = cache.reading_sessions({&now.work, 1});
+  if (std::ranges::any_of(reads, [](const auto& read) { return read.finished_on.has_value(); })) return now;
+  now.is_over = true;
+  for (const char* const field : core::sync::said_of_works)
+    if (!now.own.fields.contains(field)) now.said.fields.erase(field);
+  if (const auto status = now.said.fields.find("reading_status"); status != now.said.fields.end())
+    status->second.value = {};
+  now.reading = core::sync::read_reading(now.said);
+  return now;
 }
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
@@ -169,9 +186,8 @@ std::optional<StatusChange> set_reading_status(service::Account& account, const 
 
 // Nobody has set the status since, here or elsewhere.
 static bool is_last_word(const Standing& now, const StatusChange& change) {
-  const EntityState& says = core::sync::work_says_status(now.book, now.shelved) ? now.shelved : now.book;
-  const auto status = says.fields.find("reading_status");
-  return status != says.fields.end() && status->second.op_id == change.operation;
+  const auto status = now.said.fields.find("reading_status");
+  return status != now.said.fields.end() && status->second.op_id == change.operation;
 }
 
 void undo_status_change(service::Account& account, const Id& id, const StatusChange& change) {
@@ -182,8 +198,7 @@ void undo_status_change(service::Account& account, const Id& id, const StatusCha
     edits.push_back(now.set("reading_status", change.status));
     for (const auto& [field, before] :
          {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}})
-      if (before != core::sync::text_of(now.copy ? now.own : now.shelved, field))
-        edits.push_back(now.set(field, before));
+      if (before != core::sync::text_of(now.own, field)) edits.push_back(now.set(field, before));
   }
   if (change.event) edits.push_back(core::sync::delete_entity("reading_event", change.event.text()));
   if (change.kept_read) edits.push_back(core::sync::delete_entity("reading_session", change.kept_read->text()));

@@ -13,10 +13,13 @@
 namespace features {
 
 // What the reader has with a work, by its id or that of a copy: the same answer for all of them. Of several copies,
-// that whose status was set last takes the edits, unless one was asked for.
-core::sync::Standing standing(const service::Account& account, const core::Id& id);
-core::sync::Standing standing_alone(const service::Account& account,
-                                    const core::Id& id);  // as if it were the only copy
+// that whose status was set last takes the edits, unless one was asked for. Copies that are `leaving` speak, too, as
+// do those that are hidden while their deletion can be undone; but where the last one leaves a work that was never
+// finished, its status goes with it.
+core::sync::Standing standing(const service::Account& account, const core::Id& id,
+                              std::span<const core::Id> leaving = {});
+// Also of a deleted copy. Without a match, the id itself.
+core::Id work_of(const service::Account& account, const core::Id& id);
 
 // What is shown of the book, and of its work on a shelf. Throws "That book isn't in your library."
 model::BookReading book_reading(const service::Account& account, const core::Id& book);
@@ -54,16 +57,13 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
 core::sync::Edits note_edits(const service::Account& account, const core::Id& work,
                              const std::optional<std::string>& note);
 
-// Once this computer hears of a book's match: copies and their work are shown as one, though each may have been read
-// and noted on its own. The finished reads that are not shown stay as sessions, and of all notes each text.
-core::sync::Edits settle_match(const service::Account& account, const core::Id& book, std::string_view matched);
+// Once this computer hears of a book's match: it and its work are shown as one from now on, though each may have been
+// read and noted on its own. The finished read that is not shown stays as a session, and of both notes each text.
+core::sync::Edits settle_match(const service::Account& account, const core::Id& book);
 
-// What the works of these books keep when the files go: the reads that were finished, and where such a work stood, with
-// its note and shelves. `for_good` also ends what their works on shelves said before the books came.
-core::sync::Edits leave_with_works(const service::Account& account, std::span<const core::Id> books, bool for_good);
-
-// The same for a book that another computer deleted before it heard that it was finished here.
-core::sync::Edits keep_unheard_read(const service::Account& account, const core::Id& book);
+// Where books are deleted, or were deleted elsewhere: what only they say of their works, these say themselves from then
+// on, so that `standing` stays what it is. Done again, it changes nothing.
+core::sync::Edits leave_with_works(const service::Account& account, std::span<const core::Id> leaving);
 
 void undo_auto_change(service::Account& account, const core::Id& change);
 bool marks_read_on_finish(const service::Account& account);  // the reader's setting

@@ -22,6 +22,7 @@
 #include "core/sync/reading.h"
 #include "core/sync/session.h"
 #include "core/sync/shelved.h"
+#include "core/sync/stamp.h"
 #include "core/sync/state.h"
 
 // Each time that a work was read, and the reader's private notes. All of it stands with the work's copy in the library,
@@ -42,7 +43,10 @@ Sessions sessions_of(const service::Account& account, const Standing& work) {
   return account.cache->reading_sessions({&work.work, 1});
 }
 
-model::BookPersonal personal(const Standing& work) { return core::sync::merged_personal(work.book, work.shelved); }
+model::BookPersonal personal(const Standing& work) {
+  return core::sync::read_personal(core::sync::value_of(work.said, "shelved_on"),
+                                   core::sync::value_of(work.said, "private_note"));
+}
 
 void check_work(const Id& work) {
   if (!work) throw invalid("work_id", "That book isn't in the catalog.");
@@ -84,8 +88,7 @@ model::WorkReads add_read(service::Account& account, const core::Clock& clock, c
       Id::at(clock.unix_ms()), work.work, std::string(core::sync::manual_source), work.copy, started, finished};
   Edits edits{core::sync::create_session(session)};
   const Edits changes = core::sync::after_adding(session, work, sessions_of(account, work));
-  if (!changes.empty() && !work.copy && !core::sync::read_snapshot(work.shelved) &&
-      !core::trim(read.about.title).empty())
+  if (!changes.empty() && !work.copy && !core::sync::read_snapshot(work.own) && !core::trim(read.about.title).empty())
     edits.push_back(work.set("work", json::to_value(core::sync::work_snapshot(read.about.title, read.about.authors))));
   std::ranges::copy(changes, std::back_inserter(edits));
   account.cache->record(std::move(edits));
@@ -125,79 +128,6 @@ model::BookPersonal set_book_note(service::Account& account, const Id& id, const
   return book_personal(account, id);
 }
 
-bool has_finished(const std::vector<model::WorkRead>& reads) {
-  return std::ranges::any_of(reads, [](const model::WorkRead& read) { return read.finished_on.has_value(); });
-}
-
-// What a work on a shelf goes on with when a copy leaves the library.
-class Heritage {
- public:
-  Heritage(Edits& edits, const Standing& before, const service::Account& account)
-      : edits_(edits), before_(before), account_(account) {}
-
-  // Reads are listed by the work's title.
-  void name(const model::BookMetadata& book) {
-    if (!core::sync::read_snapshot(before_.shelved) && !core::trim(book.title).empty())
-      set("work", json::to_value(core::sync::work_snapshot(book.title, model::author_names(book))));
-  }
-
-  // The work takes over where its last copy stands.
-  void take_all(const model::BookMetadata& book, const std::vector<std::string>& shelves) {
-    name(book);
-    set_status(before_.status());
-    set("started_at", before_.reading.started_at);
-    set("finished_at", before_.reading.finished_at);
-    const model::BookPersonal own = personal_of_all();
-    set("shelved_on", own.shelved_on);
-    set("private_note", own.private_note);
-    for (const char* const field : {"edition", "read_edition"})
-      set(field, core::sync::merged_edition(before_.book, before_.shelved, field));
-    const core::sync::Entity work{"shelved_work", before_.work, before_.shelved};
-    for (const std::string& shelf : shelves)
-      std::ranges::move(core::sync::set_member(work, "collections", shelf, true), std::back_inserter(edits_));
-  }
-
-  // What the work said before its copy came must not come back.
-  void end_overtaken() {
-    if (core::sync::value_of(before_.shelved, "reading_status") != before_.status()) set_status({});
-    if (before_.shelved.fields.contains("private_note")) set("private_note", personal_of_all().private_note);
-  }
-
- private:
-  void set(std::string_view field, json::Value value) {
-    if (value != core::sync::value_of(before_.shelved, field))
-      edits_.push_back(core::sync::set_field("shelved_work", before_.work.text(), field, std::move(value)));
-  }
-
-  model::BookPersonal personal_of_all() const {
-    Standing all = standing(account_, before_.work);
-    core::sync::add_copy(all.book, before_.book);  // which may be gone already
-    return personal(all);
-  }
-
-  // A moment older than that of the copy, which speaks again if its deletion is undone.
-  void set_status(const json::Value& status) {
-    const auto of_copy = before_.book.fields.find("reading_status");
-    if (status == core::sync::value_of(before_.shelved, "reading_status") || of_copy == before_.book.fields.end())
-      return;
-    model::Hlc stamp = of_copy->second.hlc;
-    if (stamp.counter)
-      --stamp.counter;
-    else
-      --stamp.ms, stamp.counter = 65'535;
-    stamp.replica = account_.cache->replica_id();
-    set("reading_status", status);
-    const auto own = before_.shelved.fields.find("reading_status");
-    if (!status.is_null() && own != before_.shelved.fields.end() && own->second.hlc >= stamp)
-      return;  // it would not count
-    edits_.back().hlc = stamp.text();
-  }
-
-  Edits& edits_;
-  const Standing& before_;
-  const service::Account& account_;
-};
-
 // A read from before the match was corrected names another work, which it would fall back to without its book.
 void rename_work(Edits& edits, const service::Account& account, const model::ReadingSession& session) {
   const auto named = core::sync::text_of(account.cache->entity_state(session.id.text()), "work_id");
@@ -206,6 +136,16 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
   renamed.id = Id::random();
   edits.push_back(core::sync::create_session(renamed));
   edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
+}
+
+// What else is said of the work than by these copies.
+Standing without(const service::Account& account, const Id& work, std::span<const Id> books) {
+  const model::EntityState shelved = account.cache->shelved_work(work).value_or(model::EntityState());
+  model::EntityState said = shelved;
+  for (const cache::Copy& copy : account.cache->copies(work))
+    if (!copy.is_hidden && !std::ranges::count(books, copy.book))
+      core::sync::add_said(said, account.cache->entity_state(copy.book.text()));
+  return {work, {}, shelved, said};
 }
 
 }  // namespace
@@ -221,123 +161,81 @@ Edits note_edits(const service::Account& account, const Id& work, const Text& no
   return edits;
 }
 
-Edits settle_match(const service::Account& account, const Id& book, std::string_view matched) {
-  const cache::Cache& cache = *account.cache;
-  const Standing now = standing(account, book);
-  if (now.work == book) return {};
-  std::vector<Standing> parts{{now.work, {}, {}, now.shelved}};
-  for (const model::BookSummary& copy : cache.books_of_work(now.work))
-    parts.push_back({now.work, copy.id, cache.entity_state(copy.id.text()), {}});
-  // Who wrote later has seen all of them, but for this computer, which hears of the match only now.
-  const auto is_unseen = [&](const model::FieldState& newest) {
-    return newest.hlc.text() < matched || newest.hlc.replica == cache.replica_id();
-  };
+Edits settle_match(const service::Account& account, const Id& book) {
+  const Id work = work_of(account, book);
+  if (work == book || !account.cache->book(book)) return {};
+  const model::EntityState state = account.cache->entity_state(book.text());
+  const Standing now = standing(account, work), copy{work, book, state, state},
+                 rest = without(account, work, {&book, 1});
 
+  const Standing& silent = core::sync::says_later(rest.said, copy.said, "reading_status") ? copy : rest;
+  const Text& end = silent.reading.finished_at;
+  const Sessions sessions = sessions_of(account, now);
+  const auto is_known = [&](const Text& other) { return other && is_one_read(*end, *other); };
   Edits edits;
-  const auto& says = core::sync::work_says_status(now.book, now.shelved) ? now.shelved : now.book;
-  const auto status = says.fields.find("reading_status");
-  Sessions sessions = sessions_of(account, now);
-  std::vector<std::string> ends;
-  if (now.reading.status == Shelf::read) ends.push_back(now.reading.finished_at.value_or(""));
-  for (const Standing& part : parts) {
-    if (status == says.fields.end() || !is_unseen(status->second)) break;
-    const Text& end = part.reading.finished_at;
-    if (part.reading.status != Shelf::read || !end ||
-        std::ranges::any_of(ends, [&](const std::string& other) { return is_one_read(*end, other); }))
-      continue;
-    ends.push_back(*end);
-    Edits next{part.set("finished_at", now.reading.finished_at)};
-    const auto kept = core::sync::keep_read(next, part, sessions, "");
-    if (kept && cache.entity_state(kept->text()).fields.empty())
-      std::move(next.begin() + 1, next.end(), std::back_inserter(edits));
+  if (silent.reading.status == Shelf::read && end &&
+      !(now.reading.status == Shelf::read && is_known(now.reading.finished_at)) &&
+      std::ranges::none_of(sessions, is_known, &model::ReadingSession::finished_on)) {
+    edits.push_back(silent.set("finished_at", {}));
+    const auto kept = core::sync::keep_read(edits, silent, sessions, "");
+    edits.erase(edits.begin());
+    // Another computer has kept it, or the reader has removed it since.
+    if (kept && !account.cache->entity_state(kept->text()).fields.empty()) edits.clear();
   }
 
-  std::vector<model::FieldState> notes;
-  for (const Standing& part : parts)
-    for (const model::EntityState* state : {&part.book, &part.shelved})
-      if (const auto note = state->fields.find("private_note"); note != state->fields.end())
-        notes.push_back(note->second);
-  std::ranges::sort(notes, [](const auto& a, const auto& b) { return core::sync::is_newer(a, b); });
-  if (notes.empty() || !is_unseen(notes[0])) return edits;
-  const auto text_of = [](const model::FieldState& note) { return note.value.text() ? *note.value.text() : ""; };
-  std::string all = text_of(notes[0]);
-  for (const model::FieldState& older : notes) all = model::joined_notes(all, text_of(older));
-  if (all != text_of(notes[0]) && core::sync::clean_note(all))  // both together may be too long
-    std::ranges::move(note_edits(account, now.work, all), std::back_inserter(edits));
+  const bool is_copy_newer = core::sync::says_later(copy.said, rest.said, "private_note");
+  const auto text = [](const Standing& part) { return core::sync::text_of(part.said, "private_note").value_or(""); };
+  const std::string newer = text(is_copy_newer ? copy : rest),
+                    both = model::joined_notes(newer, text(is_copy_newer ? rest : copy));
+  if (both != newer && core::sync::clean_note(both))  // both together may be too long
+    std::ranges::move(note_edits(account, work, both), std::back_inserter(edits));
   return edits;
 }
 
-Edits keep_unheard_read(const service::Account& account, const Id& book) {
-  const cache::Cache& cache = *account.cache;
-  const model::EntityState state = cache.entity_state(book.text());
-  const auto about = core::sync::layered_metadata(state);
-  const std::string* const link = core::sync::value_of(state, "catalog_link")["work_id"].text();
-  if (!about || !link) return {};
-  const Id work = Id::parse(*link);
-  const Standing before{work, book, state, cache.shelved_work(work).value_or(model::EntityState())};
-  if (before.reading.status != Shelf::read ||
-      core::sync::read_status(core::sync::value_of(before.shelved, "reading_status")) == Shelf::read ||
-      cache.book_of_work(work))
-    return {};
+namespace {
+
+Edits leave_with_work(const service::Account& account, const Id& work, std::span<const Id> leaving) {
+  const Standing was = standing(account, work, leaving), rest = without(account, work, leaving);
   Edits edits;
-  Heritage(edits, before, account).take_all(about->effective, core::sync::merged_collections(state, before.shelved));
+  for (const std::string field : core::sync::said_of_works) {
+    const json::Value& value = core::sync::value_of(was.said, field);
+    if (value == core::sync::value_of(rest.said, field)) continue;
+    edits.push_back(rest.set(field, value));
+    // Only just newer than what it repeats: another computer may have said more, which is on its way.
+    if (!core::sync::says_later(was.said, rest.own, field)) continue;
+    core::sync::StampClock stamps(account.cache->replica_id());
+    stamps.observe(was.said.fields.at(field).hlc, 0);
+    edits.back().hlc = stamps.tick(0).text();
+  }
+  if (was.is_over) return edits;
+
+  const Sessions sessions = sessions_of(account, was);
+  const bool is_known = !edits.empty() || !sessions.empty();  // reads are listed by the work's title
+  for (const model::ReadingSession& session : sessions)
+    if (session.book_id && std::ranges::count(leaving, *session.book_id)) rename_work(edits, account, session);
+  for (const Id& book : leaving) {
+    const model::EntityState copy = account.cache->entity_state(book.text());
+    const auto about = core::sync::layered_metadata(copy);
+    if (is_known && about && !core::sync::read_snapshot(rest.own) && !core::trim(about->effective.title).empty())
+      edits.push_back(rest.set("work", json::to_value(core::sync::work_snapshot(
+                                           about->effective.title, model::author_names(about->effective)))));
+    if (was.copy || !is_known) continue;
+    for (const std::string& shelf : core::sync::members(copy, "collections"))
+      std::ranges::move(core::sync::set_member({"shelved_work", work, rest.own}, "collections", shelf, true),
+                        std::back_inserter(edits));
+  }
   return edits;
 }
 
-Edits leave_with_works(const service::Account& account, std::span<const Id> books, bool for_good) {
-  std::map<Id, std::vector<std::pair<model::BookSummary, Standing>>> going;  // by their works
-  cache::BookClues works;
-  const std::set gone(books.begin(), books.end());
-  for (const Id& id : gone)
-    if (auto book = account.cache->book(id); book && book->work_id)
-      going[*book->work_id].emplace_back(*std::move(book), standing_alone(account, id));
-  if (going.empty()) return {};
-  for (const auto& [work, copies] : going) works.works.push_back(work);
-  std::multimap<Id, Id> staying;  // copies by their works
-  for (const model::BookSummary& book : account.cache->books_with(works))
-    if (book.work_id && !gone.contains(book.id)) staying.emplace(*book.work_id, book.id);
-  std::map<Id, Sessions> sessions;
-  for (model::ReadingSession& session : account.cache->all_reading_sessions())
-    sessions[session.work_id].push_back(std::move(session));
+}  // namespace
 
+Edits leave_with_works(const service::Account& account, std::span<const Id> leaving) {
+  std::map<Id, std::vector<Id>> copies;  // by their works
+  for (const Id& book : leaving)
+    if (const Id work = work_of(account, book); work != book) copies[work].push_back(book);
   Edits edits;
-  for (auto& [work, copies] : going) {
-    for (const model::ReadingSession& session : sessions[work])
-      if (session.book_id && gone.contains(*session.book_id)) rename_work(edits, account, session);
-
-    // Of several copies, the one that was finished last speaks for the work. So does one that goes while those that
-    // stay say nothing.
-    std::ranges::stable_sort(copies, std::greater(), [](const auto& copy) {
-      const model::BookReading& reading = copy.second.reading;
-      return std::pair(reading.status == Shelf::read, reading.finished_at);
-    });
-    const auto [first, last] = staying.equal_range(work);
-    if (first != last) {  // one of them goes on with the note
-      const std::string other = first->second.text();
-      const Text note = personal(standing(account, copies.front().first.id)).private_note;
-      if (note != core::sync::text_of(account.cache->entity_state(other), "private_note"))
-        edits.push_back(core::sync::set_field("book", other, "private_note", note));
-    }
-    bool speaks = std::none_of(first, last, [&](const auto& copy) {
-      return !for_good || !standing_alone(account, copy.second).status().is_null();
-    });
-    for (const auto& [book, before] : copies) {
-      const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
-      const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });
-      Heritage heritage(edits, before, account);
-      if (std::exchange(speaks, false)) {
-        if (before.reading.status == Shelf::read || has_finished(reads))
-          heritage.take_all(book.metadata, book.collections);
-        else
-          heritage.end_overtaken();
-        continue;
-      }
-      if (for_good && has_finished(reads)) heritage.name(book.metadata);  // the other copies may be of another work
-      if (own != reads.end() && own->finished_on)
-        edits.push_back(core::sync::create_session(
-            {Id::random(), work, std::string(core::sync::manual_source), book.id, own->started_on, own->finished_on}));
-    }
-  }
+  for (const auto& [work, books] : copies)
+    std::ranges::move(leave_with_work(account, work, books), std::back_inserter(edits));
   return edits;
 }
 

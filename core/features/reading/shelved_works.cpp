@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/cache/text.h"
 #include "core/features/reading/reading.h"
+#include "core/model/library/texts.h"
 #include "core/sync/edits.h"
 #include "core/sync/reading.h"
 #include "core/sync/shelved.h"
@@ -32,10 +34,6 @@ std::optional<std::uint64_t> status_ms(const EntityState& state) {
 
 }  // namespace
 
-std::optional<Id> library_copy_of(const service::Account& account, const Id& work) {
-  return standing_alone(account, work).copy;
-}
-
 bool is_shelved_only(const service::Account& account, const Id& id) {
   return !account.cache->book_entity(id) && account.cache->shelved_work(id);
 }
@@ -43,7 +41,7 @@ bool is_shelved_only(const service::Account& account, const Id& id) {
 std::optional<Id> shelve_work(service::Account& account, const core::Clock& clock, const Id& work,
                               std::optional<model::Shelf> status, const std::optional<std::string>& day,
                               const model::WorkSnapshot& about) {
-  if (const auto copy = library_copy_of(account, work)) {
+  if (const auto copy = standing(account, work).copy) {
     if (status == model::Shelf::read)
       mark_read_on(account, clock, *copy, day);
     else
@@ -65,41 +63,47 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
 std::vector<ReadingEntry> reading_entries(const service::Account& account) {
   std::vector<cache::TitledBook> books = account.cache->titled_books();
   const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();
-  const EntityState nothing;
-  std::vector<bool> has_copy(works.size());
-  std::multimap<Id, const EntityState*> copies;  // what is said of each work's
+  std::multimap<Id, const EntityState*> said;  // of each work, to its copies and itself
   for (const cache::TitledBook& book : books)
     if (const auto own = find(fields, book.id); book.work_id && own != fields.end())
-      copies.emplace(*book.work_id, &own->second);
+      said.emplace(*book.work_id, &own->second);
+  for (const auto& [id, work] : works) said.emplace(id, &work);
+  std::map<Id, core::sync::Standing> leaving;  // works, and what their hidden copies say is among it
+  for (const model::BookSummary& book : account.cache->hidden_books())
+    if (book.work_id) leaving.emplace(*book.work_id, standing(account, *book.work_id));
+
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
-  for (cache::TitledBook& book : books) {
-    const auto own = find(fields, book.id), work = find(works, book.work_id.value_or(Id()));
-    if (work != works.end()) has_copy[work - works.begin()] = true;
-    const EntityState& of_work = work == works.end() ? nothing : work->second;
-    const EntityState* of_book = own == fields.end() ? &nothing : &own->second;
+  const auto add = [&](ReadingEntry entry, const EntityState* own) {
     EntityState together;
-    if (const auto [first, last] = copies.equal_range(book.work_id.value_or(Id()));
-        first != last && (std::next(first) != last || first->second != of_book)) {
-      together = *of_book;
-      for (auto copy = first; copy != last; ++copy) core::sync::add_copy(together, *copy->second);
-      of_book = &together;
+    const auto [first, last] = said.equal_range(entry.work_id.value_or(Id()));
+    const auto hidden = leaving.find(entry.work_id.value_or(Id()));
+    if (hidden != leaving.end() || (first != last && (std::next(first) != last || first->second != own))) {
+      if (own) together = *own;
+      for (auto one = first; one != last; ++one) core::sync::add_said(together, *one->second);
+      if (hidden != leaving.end()) core::sync::add_said(together, hidden->second.said);
+      own = &together;
     }
-    ReadingEntry& entry =
-        entries.emplace_back(ReadingEntry{std::move(book.id), std::move(book.work_id), true, std::move(book.title),
-                                          std::move(book.sort_title), std::move(book.authors)});
-    entry.reading = core::sync::merged_reading(*of_book, of_work);
-    entry.status_ms = std::max(status_ms(*of_book), status_ms(of_work));
+    if (own) entry.reading = core::sync::read_reading(*own), entry.status_ms = status_ms(*own);
+    if (entry.in_library || entry.reading.status) entries.push_back(std::move(entry));
+  };
+  std::set<Id> owned;
+  for (cache::TitledBook& book : books) {
+    const auto own = find(fields, book.id);
+    if (book.work_id) owned.insert(*book.work_id);
+    add({std::move(book.id), std::move(book.work_id), true, std::move(book.title), std::move(book.sort_title),
+         std::move(book.authors)},
+        own == fields.end() ? nullptr : &own->second);
   }
-  for (std::size_t i = 0; i < works.size(); ++i) {
-    const auto& [id, work] = works[i];
-    model::BookReading reading = core::sync::merged_reading({}, work);
-    if (has_copy[i] || !reading.status) continue;  // without a status it stands on shelves of the reader's own only
-    auto about = core::sync::read_snapshot(work).value_or(model::WorkSnapshot());
+  // Without a status a work stands on shelves of the reader's own only.
+  const auto add_work = [&](const Id& id, model::WorkSnapshot about) {
+    if (!owned.insert(id).second) return;
     if (about.title.empty()) about.title = "Untitled";
-    entries.push_back(
-        {id, id, false, about.title, cache::sort_key(about.title), about.authors, std::move(reading), status_ms(work)});
-  }
+    add({id, id, false, about.title, cache::sort_key(about.title), std::move(about.authors)}, nullptr);
+  };
+  for (const model::BookSummary& book : account.cache->hidden_books())
+    if (book.work_id) add_work(*book.work_id, {book.metadata.title, model::author_names(book.metadata)});
+  for (const auto& [id, work] : works) add_work(id, core::sync::read_snapshot(work).value_or(model::WorkSnapshot()));
   return entries;
 }
 

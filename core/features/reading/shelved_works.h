@@ -11,9 +11,6 @@
 // Works on the reader's shelves, with or without a copy in the library.
 namespace features {
 
-// Of several, the one that was given a status last, as by being read.
-std::optional<core::Id> library_copy_of(const service::Account& account, const core::Id& work);
-
 // Does the id stand for a work on a shelf, not for a book of the library?
 bool is_shelved_only(const service::Account& account, const core::Id& id);
 

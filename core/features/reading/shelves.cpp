@@ -10,7 +10,7 @@
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
 #include "core/features/makers.h"
-#include "core/features/reading/shelved_works.h"
+#include "core/features/reading/reading.h"
 #include "core/interface/shelves.h"
 #include "core/sync/edits.h"
 #include "core/sync/op.h"
@@ -162,7 +162,7 @@ std::uint32_t delete_custom_shelf(service::Account& account, std::string_view na
 std::vector<MyShelfWork> custom_shelf_works(const service::Account& account, std::string_view name) {
   std::vector<MyShelfWork> works;
   for (const auto& [id, state] : account.cache->shelved_works()) {
-    if (core::sync::observed(state, shelves_of, name).empty() || library_copy_of(account, id)) continue;
+    if (core::sync::observed(state, shelves_of, name).empty() || standing(account, id).copy) continue;
     const model::WorkSnapshot about = core::sync::read_snapshot(state).value_or(model::WorkSnapshot());
     works.push_back({id, about.title.empty() ? "Untitled" : about.title, about.authors,
                      core::sync::read_reading(state).status, core::sync::members(state, shelves_of)});

@@ -14,6 +14,7 @@
 #include "core/sync/layered.h"
 #include "core/sync/session.h"
 #include "core/sync/settings.h"
+#include "core/sync/shelved.h"
 
 namespace features {
 namespace {

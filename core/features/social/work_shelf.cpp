@@ -104,7 +104,7 @@ template <class Service>
 std::vector<std::string> work_authors(const Service& service, service::Account& account, const Id& work) {
   try {
     if (const auto stored = cached_catalog_work(account, work)) return stored->authors;
-    if (library_copy_of(account, work)) return {};
+    if (standing(account, work).copy) return {};
     return model::catalog_work(service.template ask<model::Work>(api_client::catalog_work(work)), {}).authors;
   } catch (const std::exception&) { return {}; }  // cancelled too: the library must hear of the change all the same
 }
@@ -295,7 +295,7 @@ class RateRead final : public interface::RateReadClient {
 
 std::optional<model::BookReading> work_reading(const service::Account& account, const Id& work) {
   core::sync::Standing now = standing(account, work);
-  if (!status_of(now.book) && !status_of(now.shelved)) return {};
+  if (!status_of(now.said)) return {};
   return std::move(now.reading);
 }
 
@@ -358,8 +358,7 @@ void hear_sent_shelf(SyncPass& pass, const Id& work, const std::string& details)
     return said && said->hlc.text() > sent.since;
   };
   const core::sync::Standing before = standing(account, work);
-  if (!is_later(before.book) && !is_later(before.shelved) &&
-      !is_last_finish(account, pass.clock, work, sent.finished_on)) {
+  if (!is_later(before.said) && !is_last_finish(account, pass.clock, work, sent.finished_on)) {
     const model::ReadingStatus said{
         .work = rating ? rating->work : status->work, .shelf = sent.shelf, .finished_on = sent.finished_on};
     const std::vector<std::string> authors = work_authors(pass, account, work);

@@ -60,7 +60,7 @@ std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<co
     const core::Id was = book ? book->work_id.value_or(core::Id()) : core::Id(),
                    now = core::Id::parse(work ? *work : "");
     if (was == now) continue;
-    if (now) all.push_back(owed(OwedKind::matched_book, op.entity_id, op.hlc));
+    if (now) all.push_back(owed(OwedKind::matched_book, op.entity_id));
     if (was && is_news) all.push_back(owed(OwedKind::former_work, op.entity_id, was.text()));
   }
   return all;

@@ -6,7 +6,6 @@
 #include "core/cache/meta.h"
 #include "core/features/owed.h"
 #include "core/features/sync/pass.h"
-#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -28,16 +27,12 @@ std::string key_of(std::uint64_t generation, Batch batch) {
   return "push-" + core::hex(hash.digest()).substr(0, 32);
 }
 
-std::vector<cache::Owed> owed_after_sending(const cache::Cache& cache, Batch batch) {
+std::vector<cache::Owed> owed_after_sending(Batch batch) {
   std::vector<cache::Owed> all = moved_statuses(batch);
   std::ranges::move(sent_notes(batch), std::back_inserter(all));
-  for (const SyncOp& op : batch) {
-    if (op.entity != "book" || op.kind != model::OpKind::delete_) continue;
-    // What others see as being read must not outlast the last copy.
-    const model::EntityState book = cache.entity_state(op.entity_id);
-    if (const std::string* work = core::sync::value_of(book, "catalog_link")["work_id"].text())
-      all.push_back(owed(OwedKind::former_work, op.entity_id, *work));
-  }
+  for (const SyncOp& op : batch)
+    if (op.entity == "book" && op.kind == model::OpKind::delete_)
+      all.push_back(owed(OwedKind::deleted_book, op.entity_id));
   return all;
 }
 
@@ -50,7 +45,7 @@ void send(SyncPass& pass, Batch batch) {
        .idempotency_key = key_of(cache.push_generation(), batch)});
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
-  cache.ack_pushed(ids, owed_after_sending(cache, batch));
+  cache.ack_pushed(ids, owed_after_sending(batch));
   pass.result.pushed += answer.accepted;
   pass.result.push_duplicates += answer.duplicates;
 }

@@ -1,5 +1,6 @@
 #include "core/api_client/shelves.h"
 #include "core/features/owed.h"
+#include "core/features/reading/reading.h"
 #include "core/features/social/work_shelf.h"
 #include "core/features/sync/pass.h"
 #include "core/sync/op.h"
@@ -48,7 +49,7 @@ void end_status_from(const service::Account& account, const Id& book, const Id& 
   cache::Cache& cache = *account.cache;
   const auto fields = cache.entity_state(book.text()).fields;
   const auto status = fields.find("reading_status");
-  if (status == fields.end()) return;
+  if (status == fields.end() || work == book) return;
   if (!work_reading(account, work)) {
     model::SyncOp none = core::sync::set_field("shelved_work", work.text(), "reading_status", {});
     // Older than that of the book, which speaks again if it is matched to this work after all.
@@ -60,9 +61,8 @@ void end_status_from(const service::Account& account, const Id& book, const Id& 
 
 bool tell_status(SyncPass& pass, const Id& id) {
   if (pass.refused || pass.statuses_told == most_told) return false;
-  const auto book = pass.account.cache->book(id);
-  const Id work = book ? book->work_id.value_or(Id()) : id;
-  if (!work || !work_reading(pass.account, work)) return true;
+  const Id work = work_of(pass.account, id);
+  if ((work == id && pass.account.cache->book(id)) || !work_reading(pass.account, work)) return true;
   ++pass.statuses_told;
   try {
     tell(pass, work);

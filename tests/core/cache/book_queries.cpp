@@ -78,8 +78,8 @@ TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
     std::string first;
     for (const auto& book : library.cache.list_books())
       if (first.empty() && book.work_id == Id::parse(work)) first = book.id.text();
-    const auto found = library.cache.book_of_work(Id::parse(work));
-    EXPECT_EQ(found ? found->id.text() : "", first);
+    const auto copies = library.cache.copies(Id::parse(work));
+    EXPECT_EQ(copies.empty() ? "" : copies[0].book.text(), first);
   }
 }
 

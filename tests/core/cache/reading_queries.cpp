@@ -201,9 +201,11 @@ TEST_F(Reading, EveryEditThatIsMadeIsRecorded) {
     const model::EntityState book_state = cache.book_entity(book).value_or(model::EntityState());
     const auto work_state = cache.shelved_work(work);
     const model::EntityState any_work = work_state.value_or(model::EntityState());
+    model::EntityState together = book_state;
+    add_said(together, any_work);
     const Entity in_library{"book", book, book_state}, shelved{"shelved_work", work, any_work};
     const auto status = model::reading_columns()[pick(5)].status;
-    const model::BookReading reading = merged_reading(book_state, any_work);
+    const model::BookReading reading = read_reading(together);
     const std::string name = names[pick(names.size())];
     if (const auto cleaned = clean_element(word(230))) names.push_back(*cleaned);
 

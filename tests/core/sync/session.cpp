@@ -30,7 +30,7 @@ model::BookReading reading(std::optional<Shelf> status, std::optional<std::strin
 Standing standing(const model::BookReading& reading) {
   model::EntityState book;
   book.fields["reading_status"] = {reading.status, {}, Id::random()};
-  return {.work = work, .copy = work, .book = book, .reading = reading};
+  return {.work = work, .copy = work, .own = book, .said = book, .reading = reading};
 }
 
 std::string text(const Edits& edits) {
@@ -114,7 +114,7 @@ TEST(ReadingSession, AddingOneMovesTheWorkOn) {
 
 TEST(ReadingSession, TwoComputersThatReadAgainKeepTheSameSession) {
   Standing work = standing(reading(Shelf::read, "2026-05-01T08:00:00Z"));
-  work.book.fields["finished_at"] = {"2026-05-01T08:00:00Z", {}, Id::random()};
+  work.said.fields["finished_at"] = {"2026-05-01T08:00:00Z", {}, Id::random()};
   const auto kept = [&](Shelf status, const std::vector<ReadingSession>& sessions) {
     Edits edits = set_status(work, status, "2026-06-01T08:00:00Z");
     return keep_read(edits, work, sessions, "2026-06-01T08:00:00Z");

@@ -4,6 +4,7 @@
 
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
+#include "core/sync/state.h"
 #include "core/sync/validate.h"
 
 using namespace core::sync;
@@ -71,20 +72,24 @@ TEST(Shelved, BookAndWorkShowWhatWasWrittenLast) {
                                {"private_note", "of the book"},
                                {"edition", "e1"}});
   EntityState work = state(6, {{"reading_status", "read"}, {"finished_at", "2026-06-01T10:00:00Z"}, {"edition", {}}});
-  model::BookReading merged = merged_reading(book, work);
+  const auto together = [&] {
+    EntityState all = book;
+    add_said(all, work);
+    return all;
+  };
+  const model::BookReading merged = read_reading(together());
   EXPECT_EQ(merged.status, model::Shelf::read);
   EXPECT_EQ(merged.started_at, std::nullopt);
   EXPECT_EQ(merged.finished_at, "2026-06-01T10:00:00Z");
   EXPECT_EQ(merged.progress->percent, 42);
-  EXPECT_EQ(merged_edition(book, work, "edition"), std::nullopt);
-  EXPECT_EQ(merged_personal(book, work).private_note, "of the book");
+  EXPECT_EQ(text_of(together(), "edition"), std::nullopt);
+  EXPECT_EQ(text_of(together(), "private_note"), "of the book");
 
   work.fields["reading_status"].hlc = book.fields["reading_status"].hlc;
   work.fields["reading_status"].op_id = book.fields["reading_status"].op_id;
-  EXPECT_EQ(merged_reading(book, work).status, model::Shelf::reading);
+  EXPECT_EQ(read_reading(together()).status, model::Shelf::reading);
   work.fields.erase("reading_status");
-  EXPECT_EQ(merged_reading(book, work).finished_at, std::nullopt);
-  EXPECT_EQ(merged_reading({}, {}), model::BookReading());
+  EXPECT_EQ(read_reading(together()).finished_at, std::nullopt);
 
   for (const char* name : {"Sea", "Wind"}) book.sets["collections"][name].adds.insert(model::Id::random());
   for (const char* name : {"Air", "Sea"}) work.sets["collections"][name].adds.insert(model::Id::random());

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/core/cache/library.h"
+#include "tests/core/features/desk.h"
 
 namespace features {
 namespace {
@@ -11,7 +11,7 @@ using core::Id;
 using model::CatalogPhase;
 
 TEST(CatalogSearch, SaysHowFarItHasCome) {
-  const support::Library library;
+  const support::Desk desk;
   using enum CatalogAnswer;
   const struct {
     CatalogAnswer answer;
@@ -31,7 +31,8 @@ TEST(CatalogSearch, SaysHowFarItHasCome) {
   for (const auto& each : cases) {
     SCOPED_TRACE(&each - cases);
     const std::vector<model::CatalogHit> hits(each.has_hits ? 1 : 0);
-    const auto outcome = catalog_outcome(library.cache, "dune", hits, true, each.answer, each.is_next_page);
+    const auto outcome =
+        catalog_outcome(*desk.core.accounts.current(), "dune", hits, true, each.answer, each.is_next_page);
     EXPECT_EQ(outcome.query, "dune");
     EXPECT_TRUE(outcome.cached);
     EXPECT_EQ(outcome.phase, each.phase);
@@ -43,15 +44,15 @@ TEST(CatalogSearch, SaysHowFarItHasCome) {
 }
 
 TEST(CatalogSearch, MarksWhatIsInTheLibrary) {
-  support::Library library;
-  const Id work = Id::random(), other = Id::random(), second = Id::random(), first = Id::random();
-  for (const auto& [book, title] : {std::pair(second, "B"), std::pair(first, "A")}) {
-    const json::Value::Object about{{"title", title}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}};
-    library.cache.apply_remote({{support::remote(core::sync::create("book", book.text(), about), 1)}}, "c");
-  }
-  const auto outcome = catalog_outcome(
-      library.cache, "a", {{work, "Dune", {"Ann", "Bo"}, "1999", {}}, {other, "Emma", {}, {}, Id::random()}}, false,
-      CatalogAnswer::arrived);
+  support::Desk desk;
+  const Id work = Id::random(), other = Id::random();
+  const json::Value link = json::Value::Object{{"work_id", work.text()}};
+  desk.add_book({{"title", "B"}, {"catalog_link", link}});
+  const Id first = desk.add_book({{"title", "A"}, {"catalog_link", link}});
+  const auto outcome =
+      catalog_outcome(*desk.core.accounts.current(), "a",
+                      {{work, "Dune", {"Ann", "Bo"}, "1999", {}}, {other, "Emma", {}, {}, Id::random()}}, false,
+                      CatalogAnswer::arrived);
   EXPECT_EQ(outcome.items[0].library_book_id, first);
   EXPECT_EQ(byline(outcome.items[0]), "Ann, Bo · 1999");
   EXPECT_EQ(accessibility_label(outcome.items[0]), "Dune, by Ann, Bo, 1999, in your library");

@@ -304,7 +304,17 @@ TEST_F(History, AWorkKeepsItsNoteAndShelvesWithItsReadsAndNoOlderWish) {
   EXPECT_EQ(core::sync::members(*cache().shelved_work(work), "collections"), std::vector<std::string>{"Summer"});
 }
 
+TEST_F(History, AReadByMistakeIsGoneThoughItsBookWasDeletedMeanwhileAndCameBack) {
+  const Id other = add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
+  live("2024-02-20 read");
+  get(clients.undo->undo(get(clients.undo->deleteBooksUndoable({*copy}, false)).id));
+  live("2024-02-20 none");
+  EXPECT_EQ(years(), "");
+  EXPECT_EQ(text(get(client.workReads(other))), "");
+}
+
 TEST_F(History, ABookThatWasNeverFinishedLeavesNothingNew) {
+  get(client.setBookPrivateNote(*copy, "Slow"));
   live("2024-02-01 reading, 2024-02-20 delete");
   EXPECT_FALSE(cache().shelved_work(work));
   cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "want_to_read")});

@@ -2,8 +2,7 @@
 // what is deleted, undone and imported. Syncs break off. In the end all screens of both computers, of a new one and of
 // the service must say the same, and the same as when no sync had broken off.
 //
-// A failure prints the shortest game that still has it, which QVL_GAME="…" plays again. QVL_GAMES=100 plays so many,
-// and QVL_WITH="copies unheard" also what is known to go wrong: see `kinds`.
+// A failure prints the shortest game that still has it, which QVL_GAME="…" plays again. QVL_GAMES=100 plays so many.
 #include <algorithm>
 #include <cstdlib>
 #include <map>
@@ -78,12 +77,10 @@ void remove(const Turn& turn) {
   turn.at.get(turn.at->undo->commitUndo(toast.id));
 }
 
-// What a reader does. Those with a fault are played only if QVL_WITH names it.
 struct Kind {
   const char* name;
   int often;
   void (*play)(const Turn&);  // nothing: a sync, which may break off
-  const char* fault = nullptr;
 };
 constexpr Kind kinds[] = {
     {"sync", 8, nullptr},
@@ -134,7 +131,7 @@ constexpr Kind kinds[] = {
      }},
     {"match", 3, [](const Turn& turn) { turn.match(turn.step.copy); }},
     {"match-corrected", 2, [](const Turn& turn) { turn.match(turn.step.copy + 3); }},
-    {"match-another", 3, [](const Turn& turn) { turn.match(turn.step.dice % 3); }, "copies"},
+    {"match-another", 3, [](const Turn& turn) { turn.match(turn.step.dice % 3); }},
     {"unmatch", 2, [](const Turn& turn) { turn.tell(api_client::unlink_book(turn.book.id)); }},
     {"delete", 1,
      [](const Turn& turn) {
@@ -142,7 +139,7 @@ constexpr Kind kinds[] = {
        if (turn.at.cache().book(turn.book.id)) remove(turn);
        for (Computer* one : {&turn.at, &turn.other}) one->sync_later();
      }},
-    {"delete-unheard", 1, remove, "unheard"},
+    {"delete-unheard", 1, remove},
     {"delete-undone", 1,
      [](const Turn& turn) {
        const auto toast = turn.at.get(turn.at->undo->deleteBooksUndoable({turn.book.id}, false));
@@ -157,11 +154,6 @@ constexpr Kind kinds[] = {
        turn.at.get(turn.at->community->followImport(import.id, {}, [](auto) {}));
      }},
 };
-
-bool is_played(const Kind& kind) {
-  const char* const with = std::getenv("QVL_WITH");
-  return !kind.fault || (with && Text(with).contains(kind.fault));
-}
 
 using Steps = std::vector<Step>;
 
@@ -186,8 +178,7 @@ Steps steps_of(const Text& text) {
 
 Steps any_steps(std::mt19937& random) {
   std::vector<const Kind*> bag;
-  for (const Kind& kind : kinds)
-    if (is_played(kind)) bag.insert(bag.end(), kind.often, &kind);
+  for (const Kind& kind : kinds) bag.insert(bag.end(), kind.often, &kind);
   Steps steps;
   for (int number = 0; number < 20; ++number)
     steps.push_back(
@@ -225,6 +216,7 @@ End look(Computer& at, std::map<Id, Text> names) {
     names.try_emplace(subject, "what is " + names[book.id]);  // a work that an import has made
   }
 
+  std::map<Text, std::set<Text>> shelves;  // a work stands on those of all its copies
   for (const model::BookSummary& book : books) {
     const Text& name = names[subjects[book.id]];
     const Text page = "the page of " + names[book.id];
@@ -235,8 +227,10 @@ End look(Computer& at, std::map<Id, Text> names) {
       all[{"status", name}]["the mark"] = "another";
     all[{"status", name}]["the board, " + names[book.id]] = "none";
     all[{"note", name}][page] = say(at.get(at->reading_sessions->bookPersonal(book.id)).private_note);
-    all[{"shelves", name}][page] = joined({book.collections.begin(), book.collections.end()});
+    shelves[name].insert(book.collections.begin(), book.collections.end());
   }
+  for (const auto& [name, of_copies] : shelves)
+    all[{"shelves", name}]["the copies"] = joined({of_copies.begin(), of_copies.end()});
   for (const auto& column : at.get(at->reading->readingBoard({})))
     for (const model::BoardCard& card : column.cards) {
       const auto subject = subjects.find(card.id);

@@ -138,15 +138,17 @@ TEST_F(Notes, OfAHighlightAreKeptWithOneThatWaits) {
 TEST_F(Notes, OfABookAndOfTheWorkThatItIsMatchedToAreKept) {
   const std::string book = core::Id::random().text();
   const auto shown = [&](Computer& computer) {
-    return core::sync::merged_personal(computer.cache().entity_state(book), computer.cache().entity_state(work))
-        .private_note;
+    model::EntityState said = computer.cache().entity_state(book);
+    core::sync::add_said(said, computer.cache().entity_state(work));
+    return core::sync::text_of(said, "private_note");
   };
   write(train, "Dull, at school");
   sync();
   note(book, "Funny, after all");
   match(book);
   EXPECT_EQ(shown(desk), "Funny, after all\n\nDull, at school");
-  note(book, "Funny");
+  desk.clock.advance(std::chrono::minutes(1));
+  desk.cache().record(features::note_edits(*desk.accounts.current(), core::Id::parse(work), "Funny"));
   match(book);
   sync();
   for (Computer* computer : {&desk, &train}) EXPECT_EQ(shown(*computer), "Funny");
