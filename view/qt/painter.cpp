@@ -19,13 +19,14 @@ QColor colorOf(Color c) {
   return color;
 }
 
-// Pictures at the size they were drawn last, so that a repaint only copies pixels.
-static QImage fitted(const QImage& image, const QSize& size) {
+// Parts of pictures at the size they were drawn last, so that a repaint only copies pixels.
+static QImage fitted(const QImage& image, const QRect& part, const QSize& size) {
   if (image.size() == size) return image;
   static QCache<std::pair<qint64, qint64>, QImage> kept(16 << 10);  // in KB
   const std::pair<qint64, qint64> key(image.cacheKey(), qint64(size.width()) << 32 | size.height());
   if (!kept.contains(key)) {
-    auto scaled = std::make_unique<QImage>(image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    const QImage from = part == image.rect() ? image : image.copy(part);
+    auto scaled = std::make_unique<QImage>(from.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     const qsizetype cost = std::min<qsizetype>(scaled->sizeInBytes() >> 10, kept.maxCost());
     kept.insert(key, scaled.release(), int(cost));
   }
@@ -47,9 +48,14 @@ static QBrush brushOf(const Fill& fill, const QRectF& r) {
   if (!fill.picture) return colorOf(fill.color);
   const QImage& image = fill.picture->image;
   const double scale = std::max(r.width() / image.width(), r.height() / image.height());
-  const QSize size(std::max(1, int(std::lround(image.width() * scale))),
-                   std::max(1, int(std::lround(image.height() * scale))));
-  QBrush brush(fitted(image, size));
+  // A line that a book has for its cover would take all memory as high as a cover: most of its length is never seen.
+  constexpr double most = 4;  // times its place
+  const QSize seen(std::min(image.width(), int(std::ceil(most * r.width() / scale))),
+                   std::min(image.height(), int(std::ceil(most * r.height() / scale))));
+  const QRect part({(image.width() - seen.width()) / 2, (image.height() - seen.height()) / 2}, seen);
+  const QSize size(std::max(1, int(std::lround(seen.width() * scale))),
+                   std::max(1, int(std::lround(seen.height() * scale))));
+  QBrush brush(fitted(image, part, size));
   brush.setTransform(QTransform::fromTranslate(std::round(r.center().x() - size.width() / 2.0),
                                                std::round(r.center().y() - size.height() / 2.0)));
   return brush;

@@ -7,6 +7,7 @@
 
 #include "tests/support/seed.h"
 #include "view/layout.h"
+#include "view/qt/bitmap.h"
 #include "view/qt/surface.h"
 #include "view/qt/window.h"
 
@@ -121,6 +122,14 @@ TEST(Painting, BlackLettersStayBlackUnderAMark) {
   const QImage picture = paintedWhole(window);
   EXPECT_EQ(QColor(picture.pixel(10, 10)), QColor(Qt::black));
   EXPECT_EQ(QColor(picture.pixel(30, 10)), QColor(255, 255, 127));
+}
+
+TEST(Painting, ALineServesAsACover) {
+  QImage line(20'000, 1, QImage::Format_RGB32);
+  line.fill(Qt::red);
+  for (int x = 9'900; x < 10'100; ++x) line.setPixelColor(x, 0, Qt::green);
+  const QImage picture = drawView(Image(pictureOf(line), 1000, 1500), {.size = {1000, 1500}});
+  EXPECT_EQ(QColor(picture.pixel(500, 750)), QColor(Qt::green));
 }
 
 TEST(Painting, EmojiHaveTheirColours) {
