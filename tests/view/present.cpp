@@ -1,3 +1,5 @@
+#include "view/present.h"
+
 #include <gtest/gtest.h>
 
 #include "view/probe.h"
@@ -154,6 +156,20 @@ TEST(Present, WhatIsClosedTogetherStaysClosed) {
   w.form = false;
   page.settle();
   EXPECT_TRUE(page.sheet().has("Could not save")) << "it was not closed";
+}
+
+TEST(Present, APopoverThatChangesWhileItGivesWayToAQuestionGoes) {
+  Prop<bool> form{true}, help{true};
+  Prop<int> ticks{0};
+  const auto clock = [&] { return Text("Tick " + std::to_string(ticks)); };
+  Probe page(Text("page").sheet(
+      form.bind(), [&] { return VStack({Text("Typed").guardInput(true), Text("Help").popover(help.bind(), clock)}); }));
+  ASSERT_TRUE(page.sheet().has("Tick 0"));
+  ticks = 1;
+  page.tree().presenter().wantsToClose();  // the window's close button
+  page.settle();
+  EXPECT_FALSE(help);
+  EXPECT_TRUE(page.sheet().has("Discard your changes?"));
 }
 
 TEST(Present, ASheetThatHasToStayOpenIsClosedOnlyByItself) {

@@ -275,6 +275,8 @@ void Presenter::turned() {
   if (tree_.root().parent && Tree::run(tree_.root(), [] { return *touchMode; }))
     tree_.environment(keptOpen, Guards(tree_.root()).forbid);
   Presenter& all = window();
+  if (std::ranges::any_of(all.closed_, [this](const auto& shown) { return shown->tree.get() == &tree_; }))
+    return all.tree_.wake();  // this very tree has closed, and can't go in its own turn
   auto closed = std::exchange(all.closed_, {});
   for (const auto& shown : closed)
     std::erase_if(all.waiting_, [&](const auto& alert) { return shown->holds(alert.first); });
