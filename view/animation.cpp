@@ -206,7 +206,9 @@ void Animator::gone(Element& e) {
   // Its children went before it, so those that still move are on their way out, and end with it.
   std::erase_if(tracks_, [&](const auto& t) { return t->element == &e || t->element->parent == &e; });
   std::erase_if(moving_, [&](const auto& m) { return m.first == &e; });
-  std::erase_if(leaving_, [&](const auto& l) { return l->parent == &e; });
+  for (auto& l : leaving_)
+    if (l->parent == &e) tree_.gone_.push_back(std::move(l));  // a hook may still ask for it in this turn
+  std::erase(leaving_, nullptr);
   if (std::erase(heroes_, &e) == 0 || !e.find<HeroAttribute>()) return;
   for (Element* other : heroes_)
     if (other->find<HeroAttribute>() && other->find<HeroAttribute>()->id == e.find<HeroAttribute>()->id) {

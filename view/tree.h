@@ -75,6 +75,7 @@ class Tree {
 
  private:
   friend struct Element;
+  friend class Animator;
   friend class Presenter;
   void setEnvironment(const void* key, detail::Value);
   void readAgain(Element& below, const void* key);

@@ -117,6 +117,37 @@ TEST(Animation, WhatLeavesEndsWithWhatStandsAroundIt) {
   EXPECT_FALSE(page.has("Notice"));
 }
 
+TEST(Animation, WhatLeavesMayEndInTheTurnInWhichItHasChanged) {
+  Prop<int> step{0};
+  Prop<bool> notice{true}, around{true};
+  int changes = 0;
+  struct Notices {
+    Prop<int>* step;
+    Prop<bool>*notice, *around;
+    int* changes;
+    View body() const {
+      const int now = step->get();
+      const Action end = [notice = notice, now] {
+        if (now == 0) *notice = false;
+      };
+      const View shown = If(notice->get(), [&] {
+        return Text("Notice " + std::to_string(now))
+            .onChange(now, [this] { ++*changes; })
+            .onDisappear([around = around] { *around = false; })
+            .transition({});
+      });
+      return If(around->get(), [&] {
+        return VStack({shown, Text("Below").task(now, [end] { return end; })}).animate(easeOut(1), now);
+      });
+    }
+  };
+  Probe page(Notices{&step, &notice, &around, &changes});
+  step = 1;
+  page.settle();
+  EXPECT_FALSE(around);
+  EXPECT_EQ(changes, 0);
+}
+
 TEST(Animation, AnEndlessOneInASheetHoldsUpNoTimerBelow) {
   Prop<bool> isOpen{true};
   Probe page(Text("Page").sheet(isOpen.bind(), [] { return Spinner(); }));
