@@ -15,6 +15,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QUrl>
@@ -162,7 +163,7 @@ class QtDesktop final : public Desktop {
   }
 
   void openFiles(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) override {
-    auto* dialog = ask(question, std::move(answer));
+    auto* dialog = ask(question, besidePopover(std::move(answer)));
     dialog->setFileMode(question.folder ? QFileDialog::Directory
                         : question.many ? QFileDialog::ExistingFiles
                                         : QFileDialog::ExistingFile);
@@ -170,7 +171,7 @@ class QtDesktop final : public Desktop {
     dialog->open();
   }
   void saveFile(const FileQuestion& question, std::function<void(std::string)> answer) override {
-    askWhereToSave(question, std::move(answer));
+    askWhereToSave(question, besidePopover(std::move(answer)));
   }
 
   void copy(const std::string& s) override { QApplication::clipboard()->setText(text(s)); }
@@ -268,6 +269,18 @@ class QtDesktop final : public Desktop {
     uint id = 0;
     Action opened;
   };
+
+  // Qt closes a popover when a window opens. One that asks for a file may have to say that it couldn't be written.
+  template <class Answer>
+  static std::function<void(Answer)> besidePopover(std::function<void(Answer)> answer) {
+    const QPointer popover(qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget()));
+    if (!popover) return answer;
+    popover->hide();
+    return [popover, answer = std::move(answer)](const Answer& chosen) {
+      answer(chosen);
+      if (popover) popover->QWidget::show();
+    };
+  }
 
   static QFileDialog* ask(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) {
     auto* dialog = new QFileDialog(QApplication::activeWindow(), text(question.title));

@@ -16,6 +16,7 @@
 #include <QWidget>
 
 #include "view/qt/services.h"
+#include "view/qt/window.h"
 
 using namespace view;
 
@@ -48,6 +49,22 @@ TEST(Desktop, AKeyHasOneWindowThatKnowsTheDesktop) {
   EXPECT_EQ(windows().size(), 1);
   outside->closeWindow("about");
   EXPECT_TRUE(windows().isEmpty());
+}
+
+TEST(Desktop, APopoverThatAsksForAFileIsThereForTheAnswer) {
+  const auto outside = makeDesktop();
+  Prop<bool> shown{true};
+  Window window(Text("Share").popover(shown.bind(), [] { return Text("Save Picture…"); }), {400, 300});
+  window.show();
+  windows();
+  QWidget* const popover = QApplication::activePopupWidget();
+  ASSERT_TRUE(popover);
+  outside->openFiles({.title = "Open"}, [](const auto&) {});
+  EXPECT_FALSE(windows().contains(popover));
+  for (QWidget* each : windows())
+    if (auto* const dialog = qobject_cast<QDialog*>(each)) dialog->reject();
+  EXPECT_TRUE(windows().contains(popover));
+  EXPECT_TRUE(*shown);
 }
 
 // While it is open, Qt makes no other window the active one, and a screen reader is silent.
