@@ -33,12 +33,17 @@ std::mutex watches_mutex;  // held while one is told, so that it cannot go meanw
 std::vector<const DamageWatch*> watches;
 
 [[noreturn]] void fail(sqlite3* database) {
+  const int last = errno;
   if (sqlite3_errcode(database) == SQLITE_INTERRUPT) throw Cancelled();
   const int code = sqlite3_extended_errcode(database);
   std::string text = sqlite3_errmsg(database);
-  if ((code & 0xFF) == SQLITE_IOERR)  // perhaps of a full disk
-    text += ": " + std::system_category().message(sqlite3_system_errno(database));
-  DatabaseError error(code, text);
+  Cause cause = (code & 0xFF) == SQLITE_FULL ? Cause::disk_full : Cause::in_message;
+  if ((code & 0xFF) == SQLITE_IOERR) {
+    const int known = sqlite3_system_errno(database), reason = known ? known : last;  // of a commit it keeps none
+    text += ": " + std::system_category().message(reason);
+    cause = cause_of(reason);
+  }
+  DatabaseError error(code, text, cause);
   if (const char* file = error.is_damaged() ? sqlite3_db_filename(database, "main") : nullptr) {
     const std::lock_guard lock(watches_mutex);
     std::error_code gone;
@@ -72,12 +77,8 @@ DamageWatch::~DamageWatch() {
   std::erase(watches, this);
 }
 
-DatabaseError::DatabaseError(int code, const std::string& text)
-    : Failure({ErrorCategory::internal,
-               "sqlite: " + text,
-               {},
-               (code & 0xFF) == SQLITE_FULL ? Cause::disk_full : Cause::in_message}),
-      code(code) {}
+DatabaseError::DatabaseError(int code, const std::string& text, Cause cause)
+    : Failure({ErrorCategory::internal, "sqlite: " + text, {}, cause}), code(code) {}
 
 bool DatabaseError::is_damaged() const { return (code & 0xFF) == SQLITE_CORRUPT || (code & 0xFF) == SQLITE_NOTADB; }
 

@@ -19,7 +19,7 @@ namespace core {
 
 class DatabaseError : public Failure {  // "sqlite: " and SQLite's own text
  public:
-  DatabaseError(int code, const std::string& text);
+  DatabaseError(int code, const std::string& text, Cause cause = Cause::in_message);
   const int code;  // SQLite's extended result code
   bool is_damaged() const;
 };

@@ -6,7 +6,6 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/cache/cache.h"
-#include "core/cache/error.h"
 
 namespace cache {
 namespace {
@@ -54,9 +53,10 @@ bool is_gone(const fs::path& folder, const fs::path& file) {
 // The file goes first, so that none is left without a row. The caller holds on to the writer all the while: a file that
 // is just being stored again must not lose its row.
 void remove(core::Database& database, const fs::path& folder, const BlobHash& hash) {
+  const fs::path file = path_of(folder, hash);
   std::error_code error;
-  fs::remove(path_of(folder, hash), error);
-  if (error) throw CacheError::blob_store(error.message());
+  fs::remove(file, error);
+  if (error) throw core::FileError(error.value(), file);
   database.run("DELETE FROM blobs WHERE hash = ?", hash.text());
 }
 
@@ -99,7 +99,7 @@ std::optional<Blob> Cache::note_blob(const Blob& stored) {
   return read_blob(writer->database, stored.hash);
 }
 
-Blob Cache::put_blob(std::string_view bytes, BlobKind kind, const std::optional<Id>& book, bool pending_upload) try {
+Blob Cache::put_blob(std::string_view bytes, BlobKind kind, const std::optional<Id>& book, bool pending_upload) {
   const BlobHash hash(core::blake3(bytes));
   const fs::path path = path_of(blobs_, hash);
   for (;;) {
@@ -111,10 +111,10 @@ Blob Cache::put_blob(std::string_view bytes, BlobKind kind, const std::optional<
     }
     if (auto blob = note_blob({hash, kind, bytes.size(), book, false, pending_upload})) return *blob;
   }
-} catch (const core::FileError& error) { throw CacheError::blob_store(error.error().message); }
+}
 
 Blob Cache::put_blob_file(const fs::path& source, BlobKind kind, const std::optional<Id>& book, bool pending_upload,
-                          const core::Stop& stop) try {
+                          const core::Stop& stop) {
   core::make_private_folder(blobs_);
   for (;;) {
     core::NewFile copy(blobs_ / "new");
@@ -126,7 +126,7 @@ Blob Cache::put_blob_file(const fs::path& source, BlobKind kind, const std::opti
     }
     if (auto blob = note_blob({digest.hash, kind, digest.size, book, false, pending_upload})) return *blob;
   }
-} catch (const core::FileError& error) { throw CacheError::blob_store(error.error().message); }
+}
 
 std::optional<Blob> Cache::blob(const BlobHash& hash) const { return read_blob(*lookups_.lock(), hash); }
 

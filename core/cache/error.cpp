@@ -19,10 +19,6 @@ CacheError CacheError::not_found(const std::string& kind, const core::Id& id) {
                     "not found: " + kind + " " + id.text());
 }
 
-CacheError CacheError::blob_store(const std::string& text) {
-  return CacheError(ErrorCategory::internal, "blob store: " + text);
-}
-
 CacheError CacheError::schema_too_new(std::int64_t found, std::int64_t known) {
   return CacheError(ErrorCategory::internal, "cache schema v" + std::to_string(found) +
                                                  " is newer than this app supports (v" + std::to_string(known) +

@@ -4,8 +4,8 @@ namespace calibre {
 
 using core::ErrorCategory;
 
-CalibreError::CalibreError(Kind kind, ErrorCategory category, std::string text)
-    : Failure(category, std::move(text)), kind(kind) {}
+CalibreError::CalibreError(Kind kind, ErrorCategory category, std::string text, core::Cause cause)
+    : Failure({category, std::move(text), {}, cause}), kind(kind) {}
 
 CalibreError CalibreError::not_a_library(std::string_view path) {
   return {Kind::not_a_library, ErrorCategory::invalid_input,
@@ -18,14 +18,14 @@ CalibreError CalibreError::too_old(std::int64_t schema) {
               "); open it once in a current calibre, then try again"};
 }
 
-CalibreError CalibreError::unreadable(std::string_view cause) {
+CalibreError CalibreError::unreadable(std::string_view why) {
   return {Kind::unreadable, ErrorCategory::invalid_input,
-          "calibre's database can't be read right now (" + std::string(cause) +
+          "calibre's database can't be read right now (" + std::string(why) +
               "); open the library in calibre once, then try again"};
 }
 
-CalibreError CalibreError::copy_failed(std::string_view cause) {
-  return {Kind::copy_failed, ErrorCategory::internal, "couldn't copy calibre's database: " + std::string(cause)};
+CalibreError CalibreError::copy_failed(std::string_view why, core::Cause cause) {
+  return {Kind::copy_failed, ErrorCategory::internal, "couldn't copy calibre's database: " + std::string(why), cause};
 }
 
 }  // namespace calibre

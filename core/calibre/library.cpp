@@ -83,7 +83,7 @@ class Snapshot {
         std::error_code error;
         fs::copy_file(original_.string() + ending, copied, error);
         if (error == std::errc::no_such_file_or_directory && !ending.empty()) continue;
-        if (error) throw CalibreError::copy_failed(error.message());
+        if (error) throw fs::filesystem_error("copy", copied, error);
         fs::permissions(copied, fs::perms::owner_read | fs::perms::owner_write);
       }
       if (state() == before) return;
@@ -405,7 +405,7 @@ Library open(const fs::path& folder, const fs::path& scratch, const Stop& stop) 
     return Reader(folder, snapshot.database(), stop).read();
   } catch (const core::DatabaseError& error) { throw CalibreError::unreadable(error.what()); }
 } catch (const fs::filesystem_error& error) {
-  throw CalibreError::copy_failed(error.code().message());
-} catch (const core::FileError& error) { throw CalibreError::copy_failed(error.error().message); }
+  throw CalibreError::copy_failed(error.code().message(), core::cause_of(error.code().value()));
+} catch (const core::FileError& error) { throw CalibreError::copy_failed(error.error().message, error.error().cause); }
 
 }  // namespace calibre

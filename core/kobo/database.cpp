@@ -146,7 +146,7 @@ std::uint32_t db_version(Database& database) {
 }  // namespace
 
 DeviceError db_error(const core::DatabaseError& error) {
-  return DeviceError::io("device database: " + error.error().message);
+  return DeviceError::io("device database: " + error.error().message, error.error().cause);
 }
 
 WorkingCopy::LocalFiles::~LocalFiles() { remove_local(path); }

@@ -1,10 +1,12 @@
 #include "core/base/sqlite.h"
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 
 #include "core/base/files.h"
@@ -31,6 +33,11 @@ struct Sqlite : testing::Test {
     return all;
   }
 };
+
+ssize_t over_quota(int, const void*, std::size_t, off_t) {
+  errno = EDQUOT;
+  return -1;
+}
 
 }  // namespace
 
@@ -68,6 +75,13 @@ TEST_F(Sqlite, ReadersAreToldThatTheDiskIsFullWhoeverFoundIt) {
   Database database(path);
   database.script("PRAGMA max_page_count = 2");
   EXPECT_EQ(told([&] { database.run("INSERT INTO books(title) VALUES (zeroblob(100000))"); }), full);
+
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  for (const char* call : {"write", "pwrite", "pwrite64"})
+    system->xSetSystemCall(system, call, reinterpret_cast<sqlite3_syscall_ptr>(over_quota));
+  EXPECT_EQ(told([&] { database.run("INSERT INTO books(title) VALUES ('Two')"); }), full);
+  EXPECT_EQ(told([&] { Database(folder / "new.sqlite3"); }), full);
+  system->xSetSystemCall(system, nullptr, nullptr);
 }
 
 TEST_F(Sqlite, ATransactionRollsBackUnlessCommitted) {

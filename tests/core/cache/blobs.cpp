@@ -3,7 +3,6 @@
 
 #include "core/base/digest.h"
 #include "core/base/files.h"
-#include "core/cache/error.h"
 #include "tests/core/cache/library.h"
 
 using cache::Blob;
@@ -141,13 +140,13 @@ TEST_F(Blobs, ListsABooksFilesAndPinsTheBookNotItsCover) {
 }
 
 TEST_F(Blobs, AFileThatCannotBeStoredOrRemovedChangesNothing) {
-  EXPECT_THROW(cache.put_blob_file(library.folder / "missing", BlobKind::original, {}, false, {}), cache::CacheError);
+  EXPECT_THROW(cache.put_blob_file(library.folder / "missing", BlobKind::original, {}, false, {}), core::FileError);
   EXPECT_EQ(fs::is_empty(folder), true);
 
   const BlobHash hash = cache.put_blob("text", BlobKind::original, book).hash;
   fs::remove(file_of(hash));
   fs::create_directories(file_of(hash) / "in the way");
-  EXPECT_THROW(cache.remove_blob(hash), cache::CacheError);
+  EXPECT_THROW(cache.remove_blob(hash), core::FileError);
   EXPECT_TRUE(cache.blob(hash));
 }
 
