@@ -1,6 +1,7 @@
 #pragma once
 #include <chrono>
 #include <map>
+#include <set>
 #include <string>
 
 #include "app/ui/library/model.h"
@@ -23,7 +24,8 @@ class Drafts final : public AccountModel {
   void store();
 
   LibraryModel& library_;
-  std::map<std::string, std::string> unstored_;
+  std::map<std::string, std::string> newest_;  // by form: what is on disk may still be older
+  std::set<std::string> unstored_;             // forms
   Timer typing_;
   Job job_;
 };

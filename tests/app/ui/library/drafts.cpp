@@ -49,6 +49,17 @@ TEST_F(HalfWritten, TextsAreThereAgainAfterACrashUntilTheyAreGivenUp) {
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
 }
 
+TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
+  const Forms forms = open(library);
+  forms.details->draft.edit([](auto& draft) { draft.title = "The Salt Roads"; });
+  pause();
+  const auto stored = std::exchange(fakes.drafts.kept, {});  // once other edits have been written
+  forms.details->revert();
+  fakes.drafts.kept = stored;
+  pause();
+  EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
+}
+
 TEST_F(HalfWritten, ACommentWhoseAnswerWasLostIsSentUnderItsOldKey) {
   fakes.library.hold("postComment");
   const Forms before = open(library);
