@@ -31,15 +31,19 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       left_(surroundings.clock.now()),
       saving_(surroundings.after),
       offering_(surroundings.after),
+      typing_(surroundings.after),
       unlisten_(surroundings.desktop.onEvent([this](Desktop::Event event) {
         using enum Desktop::Event;
         const auto now = surroundings_.clock.now();
         if (event == inactive || event == sleep)
-          saveNow(), left_ = now;
+          saveNow(), storeNote(), left_ = now;
         else if (phase.peek() == Phase::ready && (event == wake || now - left_ >= readElsewhere))
           refresh();
       })) {
   settings.react([this] { settings.peek().save(surroundings_.preferences); });
+  note.react([this] {
+    if (hasNewNote()) typing_.start(typingPause, [this] { storeNote(); });
+  });
   zoom.react([this] {
     const auto& open = this->book.peek();
     if (open && open->format() == model::ReaderFormat::pdf) zoom.peek().save(surroundings_.preferences, id);
@@ -469,10 +473,8 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
 // What was written to it meanwhile in the library's window, or on another computer, goes on in an editor left open.
 void ReaderModel::takeUp(const model::ReaderMark& stored) {
   if (!editing.peek() || editing.peek()->highlight_id != stored.highlight_id) return;
-  if (const std::string written = stored.note.value_or(""); !hasNewNote())
-    note = written;
-  else if (stored.note != editing.peek()->note)
-    note = model::joined_notes(note, written);
+  if (const std::string written = stored.note.value_or(""); stored.note != editing.peek()->note)
+    note = hasNewNote() ? model::joined_notes(note, written) : written;
   editing = stored;
 }
 
@@ -542,14 +544,18 @@ void ReaderModel::endEditing() {
   if (!editing.peek()) return;
   highlightError = "";
   if (!hasNewNote() || !book.peek()) return leaveEditor();
+  storeNote([this] { endEditing(); });  // more may have been typed
+}
+
+void ReaderModel::storeNote(Action stored) {
+  if (!hasNewNote() || !book.peek()) return;
   const core::Id highlight = editing.peek()->highlight_id;
   std::optional<std::string> typed(core::trim(note.peek()));
   if (typed->empty()) typed.reset();
   job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
     if (done) change(highlight, [&](model::ReaderMark& mark) { mark.note = typed; });
     highlightsChanged(done);
-    // More may have been typed.
-    if (done && editing.peek() && editing.peek()->highlight_id == highlight) endEditing();
+    if (done && stored && editing.peek() && editing.peek()->highlight_id == highlight) stored();
   });
 }
 

@@ -141,8 +141,9 @@ class ReaderModel {
   void setColour(const std::string&);
   void deleteEditing();
   bool hasNewNote() const;
-  void leaveEditor();  // without the note
-  void endEditing();   // stores the note first, and stays open when that fails
+  void leaveEditor();                                    // without the note
+  void endEditing();                                     // stores the note first, and stays open when that fails
+  static constexpr std::chrono::seconds typingPause{2};  // after which it is stored as far as it is written
 
  private:
   void opened(std::shared_ptr<interface::ReaderBook>);
@@ -165,6 +166,7 @@ class ReaderModel {
   void edit(const model::ReaderMark&, bool withNote);
   void takeUp(const model::ReaderMark&);
   void change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>&);
+  void storeNote(Action stored = {});
   void highlightsChanged(const core::Result<void>&);
 
   interface::ReaderClient& client_;
@@ -181,7 +183,7 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
-  Timer saving_, offering_;
+  Timer saving_, offering_, typing_;
   const Action unlisten_;
   Job opening_;
   Job job_;

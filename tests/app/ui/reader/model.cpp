@@ -641,6 +641,26 @@ TEST_F(Reader, AClosingBookKeepsTheNoteThatIsBeingTyped) {
   EXPECT_EQ(closed, 1);
 }
 
+// The program may end, or the battery while the computer sleeps.
+TEST_F(Reader, ANoteIsStoredWhileItIsBeingTyped) {
+  auto reader = open();
+  highlight(*reader);
+  const auto stored = [&] {
+    loop.run_steps();
+    reader->marks(0, "the salt road", [](const auto&) {});  // as the page does
+    loop.run_steps();
+    return fakes.library.highlights.at(0).note;
+  };
+  reader->note = "Where they ";
+  computer.wait(ReaderModel::typingPause);
+  EXPECT_EQ(stored(), "Where they");
+  EXPECT_EQ(reader->note, "Where they ") << "the next word begins behind the blank";
+  reader->note = "Where they met";
+  computer.desktop.send(view::Desktop::Event::sleep);
+  EXPECT_EQ(stored(), "Where they met");
+  EXPECT_TRUE(*reader->editing);
+}
+
 TEST_F(Reader, AnEditorLeftOpenLosesNothingThatIsWrittenElsewhere) {
   auto reader = open();
   highlight(*reader);
