@@ -280,10 +280,10 @@ bool runs_into(std::string_view other, std::string_view text) {
 }
 
 // A location is long enough for several short highlights, and they may begin alike. One whose text the Kindle has
-// withheld takes no other's place.
+// withheld, or had no power left to write, takes no other's place.
 bool replaces(const Clipping& later, const Clipping& earlier) {
-  if (later.kind == note) return is_same_note(earlier.text, later.text);
-  return earlier.text.empty() || (!later.text.empty() && is_one_passage(earlier.text, later.text));
+  if (earlier.text.empty() || later.text.empty()) return earlier.text.empty();
+  return later.kind == note ? is_same_note(earlier.text, later.text) : is_one_passage(earlier.text, later.text);
 }
 
 void mark_superseded(std::vector<Clipping>& clippings) {
@@ -376,8 +376,14 @@ std::vector<std::string> files(devices::ReaderFiles& storage, const core::Stop& 
 }
 
 std::string read(devices::ReaderFiles& storage, const core::Stop& stop) {
+  // Of a changed highlight the last entry counts. After a change of the language that is in the other file.
+  std::vector<std::pair<std::optional<std::chrono::nanoseconds>, std::string>> by_time;
+  for (std::string& file : files(storage, stop))
+    if (const auto facts = storage.stat(file, stop)) by_time.emplace_back(facts->modified, std::move(file));
+  std::ranges::sort(by_time);
+
   std::string text;
-  for (const std::string& file : files(storage, stop)) {
+  for (const auto& [modified, file] : by_time) {
     constexpr std::uint64_t most = devices::ReaderFiles::small_limit;  // of all together
     text += decoded(read_whole(storage, file, most - std::min(most, text.size()), stop).value_or("")) + '\n';
   }

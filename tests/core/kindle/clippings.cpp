@@ -90,6 +90,8 @@ TEST(Clippings, AChangedHighlightCountsOnceAndItsNeighbourStays) {
                  entry(here, "Fear is", "Another")),
             "note|loc:73||note:Ask Marit.;bookmark|loc:73||;highlight|loc:73||I must not.;bookmark|loc:73||;"
             "highlight|loc:73-74||Fear is the mind-killer.;note|loc:73||note:The worm.;highlight|loc:73||Fear is;");
+  EXPECT_EQ(told(entry("- Note Loc. 73", "Ask Marit.") + "\uFEFFDune (Frank Herbert)\r\n- Note Loc. 73\r\n\r\n" + mark),
+            "note|loc:73||note:Ask Marit.;note|loc:73||note:;bookmark|loc:73||;");
 }
 
 TEST(Clippings, OnlyTheSamePassageReplacesAHighlight) {

@@ -267,6 +267,21 @@ TEST_P(EitherKindle, TheFileOfItsClippingsHasANameInTheLanguageOfItsMenus) {
   EXPECT_THROW(listed("documents/Meine Clippings.txt"), std::runtime_error);
 }
 
+TEST_P(EitherKindle, OfANoteThatWasChangedTheFileThatWasWrittenLastCounts) {
+  const std::string now = "documents/Meine Clippings.txt", before = "documents/My Clippings.txt";
+  lay(now, "\uFEFFA (Ann Lee)\n- Ihre Notiz bei Position 9 | Hinzugefügt am\n\nAsk Marit again.\n==========\n");
+  lay(before, "\uFEFFA (Ann Lee)\n- Your Note at location 9 | Added on\n\nAsk Marit.\n==========\n");
+  if (over_mtp)
+    usb.objects[usb.handle_of(before)].date = "20231231T000000";
+  else
+    std::filesystem::last_write_time(disk / before,
+                                     std::filesystem::last_write_time(disk / now) - std::chrono::days(1));
+  open();
+  const auto marks = reader->annotations({}, {});
+  ASSERT_EQ(marks.size(), 1u);
+  EXPECT_EQ(marks[0].note, "Ask Marit again.");
+}
+
 TEST_P(EitherKindle, ASidecarThatIsBeingWrittenLeavesTheLastPlace) {
   const std::string book = "documents/Οδός.azw", folder = "documents/Οδός.sdr/Οδός";
   const std::string hashed = folder + std::string(32, 'A'), other = folder + std::string(32, 'b');
