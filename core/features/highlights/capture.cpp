@@ -351,6 +351,7 @@ class Merge {
         later.key = earlier.key;
         if (earlier.highlighted_at) later.highlighted_at = earlier.highlighted_at;
         if (later.text.empty()) later.text = earlier.text;
+        if (!later.note) later.note = earlier.note;
       }
       if (later.place) places.add(*later.place, number);
       candidates_[number] = std::move(later);

@@ -114,6 +114,7 @@ TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
       {{clipping("loc:1-2", "the end of the"), clipping("loc:2-3", "the next")}, {"the end of the", "the next"}},
       {{clipping("loc:1", "Yes."), clipping("loc:9", "Yes.")}, {"Yes.", "Yes."}},
       {{clipping("loc:1", "Kept."), clipping("loc:1", {})}, {"Kept."}},
+      {{note("loc:1", "Kept."), note("loc:1", "")}, {"Kept."}},
       {{clipping("loc:1", "Marked."), note("loc:1", "Noted.")}, {"Marked.", "Noted."}}};
   int number = 0;
   for (auto [annotations, expected] : cases) {
