@@ -199,9 +199,9 @@ void undo_status_change(service::Account& account, const Id& id, const StatusCha
     for (const auto& [field, before] :
          {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}})
       if (before != core::sync::text_of(now.own, field)) edits.push_back(now.set(field, before));
+    if (change.kept_read) edits.push_back(core::sync::delete_entity("reading_session", change.kept_read->text()));
   }
   if (change.event) edits.push_back(core::sync::delete_entity("reading_event", change.event.text()));
-  if (change.kept_read) edits.push_back(core::sync::delete_entity("reading_session", change.kept_read->text()));
   account.cache->record(std::move(edits));
   account.reading_notices.lock()->chosen.insert(now.id());
 }

@@ -114,6 +114,20 @@ TEST_F(Undo, PutsABookBackOnItsShelfThoughThatHasAnotherNameByNow) {
   EXPECT_EQ(get(clients.core->book(emma)).collections, std::vector<std::string>{"Regency"});
 }
 
+TEST_F(Undo, LeavesTheReadBeforeThoughAnotherDeviceHasChangedTheStatusMeanwhile) {
+  const Id emma = add_book({{"title", "Emma"}});
+  get(clients.reading->markAsRead(emma));
+  clock.advance(240h);
+  const UndoToast toast = *get(client.setReadingStatusUndoable(emma, model::Shelf::reading, false));
+  model::SyncOp elsewhere = core::sync::set_field("book", emma.text(), "reading_status", model::Shelf::abandoned);
+  elsewhere.op_id = Id::random();
+  elsewhere.hlc = model::Hlc{clock.unix_ms() + 1, 0, "other"}.text();
+  cache().apply_remote({&elsewhere, 1}, "");
+  get(client.undo(toast.id));
+  EXPECT_EQ(get(clients.reading->bookReading(emma)).status, model::Shelf::abandoned);
+  EXPECT_EQ(get(clients.reading_sessions->workReads(emma)).reads.size(), 1u);
+}
+
 TEST_F(Undo, OnlyTheNewestCanBeTakenBackAndTheOthersAreMadeFinal) {
   const Id emma = add_book({{"title", "Emma"}}), persuasion = add_book({{"title", "Persuasion"}});
   const Id quote = get(clients.highlights->createHighlight({{}, "Handsome, clever, and rich", {}})).id;
