@@ -183,12 +183,18 @@ Edits settle_match(const service::Account& account, const Id& book) {
     if (kept && !account.cache->entity_state(kept->text()).fields.empty()) edits.clear();
   }
 
-  const bool is_copy_newer = core::sync::says_later(copy.said, rest.said, "private_note");
-  const auto text = [](const Standing& part) { return core::sync::text_of(part.said, "private_note").value_or(""); };
-  const std::string newer = text(is_copy_newer ? copy : rest),
-                    both = model::joined_notes(newer, text(is_copy_newer ? rest : copy));
-  if (both != newer && core::sync::clean_note(both))  // both together may be too long
-    std::ranges::move(note_edits(account, work, both), std::back_inserter(edits));
+  std::vector<model::FieldState> notes;
+  const auto hear = [&](const model::EntityState& part) {
+    if (const auto note = part.fields.find("private_note"); note != part.fields.end()) notes.push_back(note->second);
+  };
+  hear(rest.own);
+  for (const cache::Copy& each : account.cache->copies(work)) hear(account.cache->entity_state(each.book.text()));
+  std::ranges::sort(notes, [](const auto& one, const auto& other) { return core::sync::is_newer(one, other); });
+  const auto text = [](const model::FieldState& note) { return note.value.text() ? *note.value.text() : ""; };
+  std::string all;
+  for (const model::FieldState& note : notes) all = model::joined_notes(all, text(note));
+  if (!notes.empty() && all != text(notes[0]) && core::sync::clean_note(all))  // together they may be too long
+    std::ranges::move(note_edits(account, work, all), std::back_inserter(edits));
   return edits;
 }
 

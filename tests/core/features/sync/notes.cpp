@@ -177,12 +177,16 @@ TEST_F(Notes, ThatWereReplacedDoNotComeBackWithAnotherCopy) {
   EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book.text()), "private_note"), "Lent to Bob");
 }
 
-TEST_F(Notes, OfTwoBooksThatAreMatchedToOneWorkAreKept) {
-  const std::string original = core::Id::random().text(), translation = core::Id::random().text();
+TEST_F(Notes, OfBooksThatAreMatchedToOneWorkAreKept) {
+  const std::string original = core::Id::random().text(), translation = core::Id::random().text(),
+                    audio = core::Id::random().text();
   note(original, "Short sentences");
   note(translation, "Long ones");
-  match(original);
+  note(audio, "Too slow");
+  match_elsewhere(audio);
+  match_elsewhere(original);
   match(translation);
-  EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(translation), "private_note"),
-            "Long ones\n\nShort sentences");
+  for (const std::string& book : {original, translation, audio})
+    EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book), "private_note"),
+              "Too slow\n\nLong ones\n\nShort sentences");
 }
