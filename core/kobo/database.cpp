@@ -62,7 +62,8 @@ void check_room(const fs::path& scratch, std::uint64_t total) {
     core::log(core::Level::debug, log_target, "couldn't read the host's free space", {{"error", error.message()}});
   } else if (available < needed) {
     throw DeviceError::io("not enough free space on this computer to copy the reader's database safely (" +
-                          std::to_string(needed / 1'000'000) + " MB needed)");
+                              std::to_string(needed / 1'000'000) + " MB needed)",
+                          core::Cause::disk_full);
   }
 }
 
@@ -174,10 +175,10 @@ WorkingCopy::WorkingCopy(VolumeFiles& files, const Folders& folders, const core:
     stall.progress();
     database_->stop_with(stop);
     if (!is_sound(*database_)) throw DeviceError(DeviceError::Kind::device_db_corrupt);
-  } catch (const core::FileError& error) {
-    throw DeviceError::from_io(error.code);
+  } catch (const core::FileError& error) {  // of this computer, as the next
+    throw DeviceError::io(error.error().message, error.error().cause);
   } catch (const fs::filesystem_error& error) {
-    throw DeviceError::from_io(error.code().value());
+    throw DeviceError::io(error.code().message(), core::cause_of(error.code().value()));
   } catch (const core::DatabaseError&) { throw DeviceError(DeviceError::Kind::device_db_corrupt); }
   attempt([&] { version_ = db_version(*database_); });
   attempt([&] { schema_ = Schema(*database_); });
