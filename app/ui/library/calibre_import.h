@@ -38,9 +38,12 @@ class CalibreImportModel final : public AccountModel {
   void begin(const std::string& path);
   void read(const std::string& path);
 
+  void ended();
+
   LibraryModel& library_;
   interface::CalibreClient& client_;
-  Timer refresh_;  // of the list, now and then
+  bool is_asked_ = false;  // the reader, whether to leave
+  Timer refresh_;          // of the list, now and then
   Job job_;
 };
 

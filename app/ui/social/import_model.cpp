@@ -111,8 +111,8 @@ void ImportModel::heard(const model::LiveEvent& event) {
     const core::Id& import = updated->import_id;
     const bool isShown = summary.peek() && summary->id == import;
     if (isShown || !isFromCalibre(social.library, import)) lookAt(import);
-  } else if (std::holds_alternative<model::LiveReset>(event) && summary.peek()) {
-    lookAt(summary->id);
+  } else if (std::holds_alternative<model::LiveReset>(event)) {
+    summary.peek() ? lookAt(summary->id) : start();  // one may have begun and ended meanwhile
   }
 }
 

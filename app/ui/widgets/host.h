@@ -18,7 +18,6 @@ class WidgetHost {
     view::Size size;
     std::optional<view::Point> at;  // nothing, or on no screen: where there is room
     std::function<void(view::Point)> moved;
-    view::Action closed;
   };
   virtual view::Point show(int number, Window) = 0;  // gives where it stands
   virtual void close(int number) = 0;

@@ -105,8 +105,8 @@ void WidgetsModel::place(const WidgetKind& kind, WidgetFamily family, std::optio
     found->second.x = to.x, found->second.y = to.y;
     keep();
   };
-  const Point given = host_.show(number, {kind.name, PlacedWidget{*this, kind, family, number}, sizeOf(family), wanted,
-                                          moved, [this, number] { remove(number); }});
+  const Point given =
+      host_.show(number, {kind.name, PlacedWidget{*this, kind, family, number}, sizeOf(family), wanted, moved});
   const Point at = wanted.value_or(given);  // its screen may come back
   placed_[number] = {kind.id, family, at.x, at.y};
 }

@@ -377,7 +377,8 @@ class ClubFeature final : public interface::ClubClient {
     return ask([=](Service service) {
       const std::string address = page_address(path_of("threads", "thread_id", thread, "/posts"), cursor, {});
       service::ClubContext context = club_context(service, club);
-      const auto page = service.get<model::ClubPostPage>(address);
+      const auto page = saying(ErrorCategory::not_found, "This discussion isn't available any more.",
+                               [&] { return service.get<model::ClubPostPage>(address); });
       if (const auto& about = page.thread.pick_id; about && (!context.pick || context.pick->id != about))
         context.pick = earlier_pick(service, club, *about), context.my_progress.reset();
       const auto may = permissions(context.club);

@@ -118,6 +118,18 @@ TEST_F(CalibreImport, TheEndIsToldWithWhatIsMissing) {
   EXPECT_EQ(said(), "Your storage is full.");
 }
 
+TEST_F(CalibreImport, WhoWantsToLeaveLeavesOnceItHasEnded) {
+  startSlowly();
+  std::optional<bool> left;
+  root.quit([&](bool mayLeave) { left = mayLeave; });
+  settle(page);
+  EXPECT_TRUE(page.sheet().text().contains("Books are still being added"));
+  fakes.library.release("importCalibreLibrary");
+  loop.until([&] { return !import.isRunning(); });
+  computer.wait(LibraryModel::sendTime);
+  EXPECT_EQ(left, true);
+}
+
 TEST_F(CalibreImport, SigningOutEndsItAndTheNextReaderSeesNothingOfIt) {
   startSlowly();
   const auto kept = root.library.peek();  // as by a window that is not drawn yet

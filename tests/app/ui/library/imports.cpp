@@ -129,7 +129,7 @@ TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   }
   fakes.library.errors.clear();
   fakes.library.release("importFile");
-  for (int times = 0; times < 1'000 && library.imports.importing.peek(); ++times) computer.wait(1s);
+  loop.until([&] { return computer.wait(1s), !library.imports.importing.peek(); });
   for (const Imports::Failed& file : library.imports.failed.peek()) EXPECT_EQ(file.message, damaged.message);
   EXPECT_EQ(library.imports.total(), given.size()) << "nobody has read the message about the first five yet";
   for (const std::string& file : given)

@@ -174,6 +174,12 @@ TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
   }
 }
 
+TEST_F(History, OneThatRanWhileThisComputerWasOfflineIsToldWhenItIsBack) {
+  service.imports = {{.id = id(50), .state = ImportState::done, .rows = 3, .published = 2}};
+  fakes.live.send(model::LiveReset{}), rest();
+  EXPECT_TRUE(import.showsBanner());
+}
+
 TEST_F(History, ThatItCantBeFollowedIsSaidOnceThoughEachSyncTriesAgain) {
   for (const char* method : {"followImport", "importStatus"}) fakes.library.errors[method] = offline;
   service.imports = {{.id = id(50), .state = ImportState::running, .rows = 3}};

@@ -150,6 +150,8 @@ TEST_F(Clubs, RefusalsHaveTheirOwnWords) {
   EXPECT_EQ(failure(clubs.inviteToClub(club, "bob")), "There's no one with that handle you can invite.");
   EXPECT_EQ(failure(clubs.setClubRole(club, "bob", model::Role::owner)), "role: Transfer ownership instead.");
   EXPECT_EQ(failure(clubs.createClubInviteLink(club, "", {91})), "expires_in_days: A link lasts 1 to 90 days.");
+  answer("GET " + at, page);
+  EXPECT_EQ(failure(clubs.clubThread(club, other, {})), "This discussion isn't available any more.");
 }
 
 TEST_F(Clubs, ABuddyReadOfALongTitleSaysWhichStepFailed) {
