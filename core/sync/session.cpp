@@ -93,7 +93,7 @@ model::SyncOp Standing::set(std::string_view field, json::Value value) const {
 
 Edits set_status(const Standing& before, std::optional<Shelf> status, std::string_view now) {
   return before.copy ? set_status(*before.copy, before.reading, status, now)
-                     : set_work_status(before.work, before.own, status, {}, {}, now);
+                     : set_work_status(before.work, before.said, status, {}, {}, now);
 }
 
 std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions,

@@ -202,16 +202,20 @@ namespace {
 
 Edits leave_with_work(const service::Account& account, const Id& work, std::span<const Id> leaving) {
   const Standing was = standing(account, work, leaving), rest = without(account, work, leaving);
+  const auto differs = [&](std::string_view field) {
+    return core::sync::value_of(was.said, field) != core::sync::value_of(rest.said, field);
+  };
   Edits edits;
-  for (const std::string field : core::sync::said_of_works) {
-    const json::Value& value = core::sync::value_of(was.said, field);
-    if (value == core::sync::value_of(rest.said, field)) continue;
-    edits.push_back(rest.set(field, value));
+  for (const char* const field : core::sync::said_of_works)
+    if (differs(field)) edits.push_back(rest.set(field, core::sync::value_of(was.said, field)));
+  if (differs("reading_status") || differs("started_at") || differs("finished_at"))  // which count together only
+    core::sync::take_over(edits, {work, {}, rest.own, was.said});
+  for (model::SyncOp& edit : edits) {
     // Only just newer than what it repeats: another computer may have said more, which is on its way.
-    if (!core::sync::says_later(was.said, rest.own, field)) continue;
+    if (!core::sync::says_later(was.said, rest.own, *edit.field)) continue;
     core::sync::StampClock stamps(account.cache->replica_id());
-    stamps.observe(was.said.fields.at(field).hlc, 0);
-    edits.back().hlc = stamps.tick(0).text();
+    stamps.observe(was.said.fields.at(*edit.field).hlc, 0);
+    edit.hlc = stamps.tick(0).text();
   }
   if (was.is_over) return edits;
 
@@ -227,8 +231,11 @@ Edits leave_with_work(const service::Account& account, const Id& work, std::span
                                            about->effective.title, model::author_names(about->effective)))));
     if (was.copy || !is_known) continue;
     for (const std::string& shelf : core::sync::members(copy, "collections"))
-      std::ranges::move(core::sync::set_member({"shelved_work", work, rest.own}, "collections", shelf, true),
-                        std::back_inserter(edits));
+      for (model::SyncOp& add : core::sync::set_member({"shelved_work", work, rest.own}, "collections", shelf, true)) {
+        // The same each time, and on all computers: a work that was taken off the shelf since does not come back.
+        add.op_id = core::sync::seed_tag(core::sync::observed(copy, "collections", shelf).front().text(), work.text());
+        edits.push_back(std::move(add));
+      }
   }
   return edits;
 }

@@ -41,21 +41,22 @@ bool is_shelved_only(const service::Account& account, const Id& id) {
 std::optional<Id> shelve_work(service::Account& account, const core::Clock& clock, const Id& work,
                               std::optional<model::Shelf> status, const std::optional<std::string>& day,
                               const model::WorkSnapshot& about) {
-  if (const auto copy = standing(account, work).copy) {
+  const core::sync::Standing before = standing(account, work);
+  if (const auto& copy = before.copy) {
     if (status == model::Shelf::read)
       mark_read_on(account, clock, *copy, day);
     else
       set_reading_status(account, clock, *copy, status);
     return copy;
   }
-  const auto state = account.cache->shelved_work(work);
-  std::optional<std::string> finished = state ? core::sync::text_of(*state, "finished_at") : std::nullopt;
+  const auto state = before.said.fields.empty() ? std::nullopt : std::optional(before.said);
+  std::optional<std::string> finished = before.reading.finished_at;
   if (day) finished = *day + "T12:00:00Z";
   std::optional<model::WorkSnapshot> snapshot;
   if (!core::trim(about.title).empty()) snapshot = core::sync::work_snapshot(about.title, about.authors);
   const std::string now = reading_time(core::utc_text(clock.unix_ms() / 1000));
   core::sync::Edits edits = core::sync::set_work_status(work, state, status, std::optional(finished), snapshot, now);
-  complete(account, edits, standing(account, work), now);
+  complete(account, edits, before, now);
   account.cache->record(std::move(edits));
   return {};
 }

@@ -7,6 +7,7 @@
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
+#include "core/interface/shelves.h"
 #include "core/interface/undo.h"
 #include "core/sync/edits.h"
 #include "core/sync/op.h"
@@ -338,6 +339,40 @@ TEST_F(History, AnotherCopyGoesOnWithTheReads) {
   features::delete_books(account, {{std::exchange(*copy, add_book({{"title", "Emma"}}))}});
   EXPECT_EQ(text(get(client.workReads(work))), "?/2024-02-20 ");
   EXPECT_EQ(years(), "2024-02-20 ");
+}
+
+TEST_F(History, ADeletedCopysLastWordStaysWholeThoughAnotherCopySaysPartOfIt) {
+  live("2024-02-01 reading");
+  import();
+  live("2024-02-20 read, 2024-02-21 delete");
+  EXPECT_EQ(text(get(client.workReads(work))), "2024-02-01/2024-02-20* ");
+  for (const char* const day : {"2024-02-09", "2024-02-10"}) {  // only that was wrong
+    import();
+    features::mark_read_on(account, clock, *copy, day);
+  }
+  live("2024-02-22 delete");
+  EXPECT_EQ(text(get(client.workReads(work))), "2024-02-01/2024-02-10* ");
+}
+
+TEST_F(History, AWorkThatWasTakenOffAShelfStaysOffItWhenItsCopysDeletionIsHeardOf) {
+  const Id deleted = *copy;
+  get(clients.core->setCollection({deleted}, "Summer", true));
+  live("2024-02-20 read, 2024-03-01 delete");
+  EXPECT_EQ(get(clients.custom_shelves->workCustomShelves(work)), std::vector<std::string>{"Summer"});
+  get(clients.custom_shelves->setWorkCustomShelf(work, "Summer", false, "Emma", {}));
+  cache().record(features::leave_with_works(account, {{deleted}}));
+  EXPECT_EQ(get(clients.custom_shelves->workCustomShelves(work)), std::vector<std::string>());
+}
+
+TEST_F(History, AWorkIsWantedAgainWhileTheDeletionOfItsCopyCanStillBeUndone) {
+  cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "want_to_read")});
+  live("2024-02-01 reading");
+  const auto toast = get(clients.undo->deleteBooksUndoable({*copy}, false));
+  EXPECT_EQ(status(), "");
+  features::shelve_work(account, clock, work, model::Shelf::want_to_read, {}, {"Emma"});
+  EXPECT_EQ(status(), "want_to_read*");
+  get(clients.undo->commitUndo(toast.id));
+  EXPECT_EQ(status(), "want_to_read*");
 }
 
 TEST_F(History, ADeletedCopysReadsStayWhenTheOtherIsMatchedAnew) {
