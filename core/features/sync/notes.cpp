@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <sstream>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -76,16 +77,17 @@ std::vector<cache::Owed> NotesApart::see(std::span<const SyncOp> ops) {
       unseen_.erase(own);
       all.push_back(owed(OwedKind::sent_note, note));
     } else if (stamp->replica != cache_.replica_id()) {
-      all.push_back(owed(OwedKind::lost_text, note, text_of(is_newer(op, own->second) ? own->second : op)));
+      // Apart from what others have lost: the text of a third computer must not take its place.
+      const bool is_own = is_newer(op, own->second);
+      all.push_back(owed(OwedKind::lost_text, is_own ? note + " own" : note, text_of(is_own ? own->second : op)));
     }
   }
   return all;
 }
 
 void keep_lost_text(cache::Cache& cache, const std::string& note, const std::string& text) {
-  const auto first = note.find(' '), last = note.rfind(' ');
-  const std::string entity = note.substr(0, first), id = note.substr(first + 1, last - first - 1),
-                    field = note.substr(last + 1);
+  std::string entity, id, field;
+  std::istringstream(note) >> entity >> id >> field;
   const auto fields = cache.entity_state(id).fields;
   const auto now = fields.find(field);
   keep_both(cache, now == fields.end() ? "" : text_of(now->second), text, core::sync::set_field(entity, id, field, {}));

@@ -71,6 +71,7 @@ std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<co
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
+  const bool is_first = !cache.cursor();  // so whatever was written here knows of nothing elsewhere
   bool is_whole_log = false;
   NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
@@ -78,7 +79,7 @@ void pull(SyncPass& pass) {
     core::check(pass.stop);
     const model::SyncPage page = next_page(pass, is_whole_log);
     auto owed = owed_after_page(cache, page.ops, !is_whole_log);
-    if (!is_whole_log) std::ranges::move(notes.see(page.ops), std::back_inserter(owed));
+    if (is_first || !is_whole_log) std::ranges::move(notes.see(page.ops), std::back_inserter(owed));
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;

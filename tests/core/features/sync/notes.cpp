@@ -116,6 +116,19 @@ TEST_F(Notes, AreReplacedByWhoeverKnowsTheOldText) {
   EXPECT_EQ(on(train), "New");
 }
 
+TEST_F(Notes, OfThreeComputersAreAllKept) {
+  Computer phone{service};
+  write(desk, "Ask Ann");
+  write(train, "Compare chapter 3");
+  phone.clock.advance(std::chrono::minutes(3));
+  phone.cache().record({core::sync::set_field("shelved_work", work, "private_note", "Lent to Bob")});
+  for (int round = 0; round < 3; ++round)
+    for (Computer* computer : {&phone, &desk, &train}) computer->pass();
+  for (Computer* computer : {&phone, &desk, &train})
+    for (const char* const text : {"Ask Ann", "Compare chapter 3", "Lent to Bob"})
+      EXPECT_TRUE(on(*computer).contains(text)) << on(*computer);
+}
+
 // The first note came in while the other one still waited.
 TEST_F(Notes, OfAHighlightAreKeptWithOneThatWaits) {
   const core::Id id = features::create_highlight(*desk.accounts.current(), desk.clock, {{}, "A passage", {}}).id;
