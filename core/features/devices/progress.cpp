@@ -214,7 +214,10 @@ Recorded record_facts(DeviceService& service, OpenDevice& reader, service::Accou
     if (!id) continue;
     try {
       if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
-      recorded.changes += record_reading(account, service.context.clock, *id, *progress, source, name);
+      const auto record = [&](const core::Stop&) {  // between two edits of the reader, and overrules neither
+        recorded.changes += record_reading(account, service.context.clock, *id, *progress, source, name);
+      };
+      service.context.edits.start(record).wait({});
     } catch (const core::Failure& failure) {
       core::log(core::Level::warn, devices_log, "device reading progress not recorded in the library",
                 {{"error", failure}});
