@@ -102,13 +102,16 @@ struct Facets final : BookPlace {
   const Kind of;
   const Prop<Browse::Facets>& all;
 
-  // There may be thousands of authors, so their rows are made when they are in sight, and can be folded away.
+  // There may be thousands of authors, so their rows are made when they are in sight, and can be folded away. Until the
+  // next evaluation they are asked for though a sync has made the list shorter.
   View rows() override {
     if (all->empty()) return {};
-    const View rows = Rows({all->size(), [this](std::size_t i) { return rowId(all.peek()[i].name); },
-                            [this](std::size_t i) {
-                              const model::Facet& facet = all.peek()[i];
-                              return SidebarLabel(Icon(symbol), facet.name, facet.count);
+    const auto at = [this](std::size_t i) { return i < all.peek().size() ? &all.peek()[i] : nullptr; };
+    const View rows = Rows({all->size(), [=, this](std::size_t i) { return at(i) ? rowId(at(i)->name) : ""; },
+                            [=, this](std::size_t i) {
+                              return If(at(i), [this](const model::Facet& facet) {
+                                return SidebarLabel(Icon(symbol), facet.name, facet.count);
+                              });
                             }});
     return View(SidebarSection{library.surroundings.preferences, "sidebar." + kind, heading, rows}).id(kind);
   }

@@ -72,6 +72,15 @@ TEST_F(SidebarTest, ThousandsOfAuthorsAreMadeWhenTheyAreInSight) {
   EXPECT_EQ(library->navigation.selection, (SidebarItem{SidebarItem::tag, "weather"}));
 }
 
+TEST_F(SidebarTest, AKeyMayComeBeforeAShorterListIsDrawn) {
+  Probe sidebar = open();
+  sidebar.press("Books").key("Down");
+  const SidebarItem here = library->navigation.selection;
+  library->browse.tags = Browse::Facets();
+  sidebar.key("End");
+  EXPECT_EQ(library->navigation.selection, here);
+}
+
 TEST_F(SidebarTest, AFoldedSectionStaysSo) {
   open().press("Authors");
   Probe next = open();
