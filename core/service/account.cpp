@@ -1,5 +1,6 @@
 #include "core/service/account.h"
 
+#include <algorithm>
 #include <limits>
 #include <utility>
 #include <vector>
@@ -70,8 +71,10 @@ void carry_over(Account& from, Account& to, bool settings_only) {
     stamp.replica = to.cache->replica_id();
     edit.hlc = stamp.text();
   }
-  to.cache->record(std::move(edits));
-  if (settings_only) return;
+  if (settings_only) return to.cache->record(std::move(edits));
+  std::vector<cache::Owed> owed = from.cache->owed();
+  std::ranges::reverse(owed);  // the newest is noted last
+  to.cache->record(std::move(edits), owed);
   for (const model::SmartShelf& shelf : from.cache->shelves()) to.cache->restore_shelf(shelf);
   for (const auto& [form, draft] : from.cache->all_meta(draft_notes)) to.cache->set_meta(form, draft);
 }

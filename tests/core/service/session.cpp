@@ -413,6 +413,7 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
   EXPECT_EQ(theme(), "dark");
   library().create_shelf("New", "tag:x", {});
   library().set_meta("draft.review", "It begins");
+  library().owe({{{"lost_highlights", "", ""}, {"status", "a book", ""}}});
   restart();
   clock.advance(1s);
   library().record({core::sync::set_reading_goal(2026, 12).value()});
@@ -426,6 +427,9 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
   for (const model::SmartShelf& shelf : library().shelves()) shelves.push_back(shelf.name);
   EXPECT_EQ(shelves, (std::vector<std::string>{"New", "Old"}));
   EXPECT_EQ(library().get_meta("draft.review"), "It begins");
+  const std::vector<cache::Owed> owed = library().owed();
+  ASSERT_EQ(owed.size(), 2u);
+  EXPECT_EQ(owed[0].about, "a book");
   const auto waiting = library().pending_batch(10).ops;
   EXPECT_EQ(waiting.size(), 3u);
   for (const model::SyncOp& edit : waiting) EXPECT_TRUE(edit.hlc.ends_with(library().replica_id())) << edit.hlc;
