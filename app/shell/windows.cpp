@@ -139,6 +139,7 @@ struct Windows::Inside {
   }
   // Later, since one of its own buttons may have asked for this.
   void remove(const std::string& kind, std::unique_ptr<Window> window) const {
+    if (!window) return;  // a second Escape had been waiting
     keep_place(kind, *window);
     window->widget()->hide();
     closed->push_back(std::move(window));

@@ -163,6 +163,7 @@ class DesktopHost final : public QObject, public WidgetHost {
 
   // It goes in a later step, since it is mostly the one that asks.
   void dismiss(std::shared_ptr<view::Window> window) {
+    if (!window) return;  // a second click on its close button had been waiting
     window->widget()->hide();
     QTimer::singleShot(0, this, [window] {});
     if (windows_.empty() && !gallery_) deserted_();

@@ -346,7 +346,8 @@ TEST(Program, EndsThoughAWindowWasClosedJustBefore) {
     return run({"http://localhost:1", "http://localhost:1", folder / "library", false}, [] {
       await_sight("Sign In");
       key(window("Quarrendel"), "Ctrl+,");
-      await([] { return window("Settings"); })->close();
+      view::SurfaceWidget* const settings = await([] { return window("Settings"); });
+      for (int presses = 0; presses < 2; ++presses) key(settings, "Escape");  // while the program was busy
       QApplication::exit();
     });
   };

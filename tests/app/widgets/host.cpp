@@ -98,6 +98,13 @@ TEST_F(Desktop, WidgetsThatAreClosedAtTheSessionsEndStandThereInTheNextOne) {
 }
 
 // Bars are as long as their texts, so the secrets differ only in the order of their signs.
+TEST_F(Desktop, TheGalleryClosesOnce) {
+  host->showGallery(Text("Widgets"));
+  QWidget* const gallery = QApplication::topLevelWidgets().constFirst();
+  for (int clicks = 0; clicks < 2; ++clicks) gallery->close();
+  EXPECT_TRUE(is_deserted);
+}
+
 TEST_F(Desktop, DrawsNothingOnALockedScreenThatIsHidden) {
   const auto drawn = [](const WidgetKind& kind, WidgetFamily family, model::LockScreenPrivacy privacy, bool locked,
                         bool other) {
