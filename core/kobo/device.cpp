@@ -269,10 +269,12 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
 // Where that can't be, the old file stays.
 void KoboDevice::expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop) {
   const std::string content_id = content_id_of(path, request.storage != StorageId::main);
-  const auto known = row(content_id, stop);
-  if (!known || known->is_placeholder) return;
-  if (!is_editable()) {
-    if (known->last_read && storage(request.storage).files.try_stat(path))
+  if (purged_.contains(content_id)) return;
+  std::optional<RowState> known;
+  const bool can_tell = copy_ && attempt([&] { known = read(stop, row_state, content_id); });
+  if (can_tell && (!known || known->is_placeholder)) return;
+  if (!can_tell || !is_editable()) {
+    if ((!can_tell || known->last_read) && storage(request.storage).files.try_stat(path))
       throw DeviceError::not_allowed(unsafe_update_text);
     return;
   }

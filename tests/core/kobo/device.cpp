@@ -229,10 +229,14 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
 
 TEST_F(Kobo, ABookThatWasReadStaysAsItIsWhereTheDatabaseCannotFollowIt) {
   const DeviceBook read = sent_and_read();
-  change("UPDATE DbVersion SET version = 223");
-  plug();
-  EXPECT_TRUE(error_of([&] { send(tides("Tides and Currents")); }).contains("would lose your place"));
-  EXPECT_EQ(fs::file_size(root / read.path), read.size);
+  const std::function<void()> spoils[] = {[&] { change("UPDATE DbVersion SET version = 223"); },
+                                          [&] { core::write_file(database, bytes().substr(0, 9000)); }};
+  for (const auto& spoil : spoils) {
+    spoil();
+    plug();
+    EXPECT_TRUE(error_of([&] { send(tides("Tides and Currents")); }).contains("would lose your place"));
+    EXPECT_EQ(fs::file_size(root / read.path), read.size);
+  }
   device->delete_book(read, {});
   EXPECT_EQ(error_of([&] { send(tides("Tides")); }), "none");
 }
