@@ -357,7 +357,7 @@ TEST_F(History, ADeletedCopysLastWordStaysWholeThoughAnotherCopySaysPartOfIt) {
 TEST_F(History, AWorkThatWasTakenOffAShelfStaysOffItWhenItsCopysDeletionIsHeardOf) {
   const Id deleted = *copy;
   get(clients.core->setCollection({deleted}, "Summer", true));
-  live("2024-02-20 read, 2024-03-01 delete");
+  live("2024-02-20 add 2024-02-19, 2024-03-01 delete");
   EXPECT_EQ(get(clients.custom_shelves->workCustomShelves(work)), std::vector<std::string>{"Summer"});
   get(clients.custom_shelves->setWorkCustomShelf(work, "Summer", false, "Emma", {}));
   cache().record(features::leave_with_works(account, {{deleted}}));
