@@ -533,12 +533,10 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
         QCoreApplication::sendEvent(object, &there);
         return true;
       }
+      surface_.turn();  // with some input methods a key also ends a word, and the view must hear of that first
+      n = find(object);
+      if (!n || !n->element) return true;
       const bool enter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
-      if (field && enter) {  // with some input methods this key also ends a word, and the view must hear of that first
-        surface_.tree()->turn();
-        n = find(object);
-        if (!n || !n->element) return true;
-      }
       if (input.key(keyPress(key))) return true;
       if (!field) return false;
       if (enter && (!n->editor->many_lines || key.modifiers() & Qt::ControlModifier)) {

@@ -428,6 +428,9 @@ KeyPress keyPress(const QKeyEvent& e) {
 }
 
 bool SurfaceWidget::event(QEvent* e) {
+  for (const auto type : {QEvent::KeyPress, QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
+                          QEvent::MouseButtonDblClick, QEvent::TouchBegin, QEvent::TouchEnd, QEvent::Drop})
+    if (e->type() == type) turn();
   if (e->type() == QEvent::KeyPress) {  // before Qt moves its own focus with Tab
     keyPressEvent(static_cast<QKeyEvent*>(e));
     return e->isAccepted();

@@ -36,6 +36,9 @@ class SurfaceWidget final : public QWidget, public Surface {
   QWidget* nativeOf(const Element&) const;
   bool wheel(const QWheelEvent&);                                   // also above a native widget
   bool isMeant(QPointF at, const QWidget* native = nullptr) const;  // a click there
+  // At once if something has changed. What is pressed meets the views as the models are now: they read their rows from
+  // these by number.
+  void turn();
 
   // Surface
   Typesetter& typesetter() override;
@@ -86,7 +89,6 @@ class SurfaceWidget final : public QWidget, public Surface {
   void dropEvent(QDropEvent*) override;
 
  private:
-  void turn();
   double textSize() const;
   void refresh();
   QSize room() const;

@@ -125,6 +125,28 @@ TEST(Window, ClicksKeysAndMenusReachTheView) {
   EXPECT_TRUE(find(root, "Count 0"));
 }
 
+TEST(Window, AKeyMeetsAListThatHasJustBecomeShorter) {
+  Prop<std::vector<std::string>> names{{"Ada", "Emma", "Ida"}};
+  Prop<std::string> chosen{"Emma"};
+  struct Names {
+    Prop<std::vector<std::string>>& names;
+    Prop<std::string>& chosen;
+    View body() const {
+      const auto name = [&names = names](size_t i) { return names.peek().at(i); };
+      return List(chosen.bind(), {Rows({names->size(), name, [name](size_t i) { return Text(name(i)); }})});
+    }
+  };
+  Window window(Names{names, chosen}, {400, 300});
+  window.show();
+  settle();
+  window.tree().input().focus(&window.tree().root());
+  settle();
+  names = {"Ada"};
+  QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+  QCoreApplication::sendEvent(window.widget(), &down);
+  EXPECT_EQ(*chosen, "Ada");
+}
+
 TEST(Window, TheBackButtonOfAMouseGoesBackAndPressesNothing) {
   int presses = 0, returns = 0;
   Window window(Button("Open", [&] { ++presses; }).fill().shortcut("Alt+Left", [&] { ++returns; }), {400, 300});
