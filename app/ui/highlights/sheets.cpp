@@ -48,9 +48,14 @@ struct LinkBookSheet {
     const std::shared_ptr<LinkCandidates> found = candidates;
     if (found->books->empty())
       return Text(found->isListed ? "No book of your library matches." : "").color(QvlColor::inkSecondary);
+    const auto at = [found](std::size_t i) {  // the next search may have found fewer before the next evaluation
+      return i < found->books.peek().size() ? &found->books.peek()[i] : nullptr;
+    };
     return Scroll(
-        LazyList(0, {found->books->size(), [found](std::size_t i) { return found->books.peek()[i].id.text(); },
-                     [this, found](std::size_t i) { return row(found->books.peek()[i]); }}));
+        LazyList(0, {found->books->size(), [at](std::size_t i) { return at(i) ? at(i)->id.text() : std::to_string(i); },
+                     [this, at](std::size_t i) {
+                       return If(at(i), [this](const model::BookSummary& book) { return row(book); });
+                     }}));
   }
 
   View body() const {

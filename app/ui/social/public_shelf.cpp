@@ -79,11 +79,17 @@ View PublicShelfView::body() const {
               Text("By @" + shelf.owner.handle + " · " + std::string(model::audience_label(shelf.audience)))
                   .font(Caption)
                   .color(QvlColor::inkSecondary)});
-  const View rows =
-      LazyList(12, {page->works->size(), [page = page](std::size_t i) { return (*page->works)[i].work.id.text(); },
-                    [page = page, close](std::size_t i) {
-                      return workRow(page->social.library.navigation, (*page->works)[i], close);
-                    }});
+  const auto at = [page = page](std::size_t i) {  // the list may be read anew before the next evaluation
+    const std::vector<model::CustomShelfWork>& works = page->works.peek();
+    return i < works.size() ? &works[i] : nullptr;
+  };
+  const View rows = LazyList(
+      12, {page->works->size(), [at](std::size_t i) { return at(i) ? at(i)->work.id.text() : std::to_string(i); },
+           [at, page = page, close](std::size_t i) {
+             return If(at(i), [&](const model::CustomShelfWork& work) {
+               return workRow(page->social.library.navigation, work, close);
+             });
+           }});
   const View nothing = If(page->works->empty() && !page->isLoading, [&] {
     if (!*page->loadError)
       return Text(page->isMine() && shelf.work_count > 0 ? "Its books aren't in the catalog, so only you see them."
