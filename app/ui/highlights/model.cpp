@@ -4,9 +4,11 @@
 #include <random>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/text.h"
+#include "core/json/codec.h"
 #include "core/model/reading/notes.h"
 
 namespace app {
@@ -59,6 +61,8 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
     draft = Draft{.book = scope.peek().bookId()};
     addError = "";
   });
+  typed_.react([this] { keepTyped(); });
+  storeWhatWasLeft();
 }
 
 HighlightsModel::~HighlightsModel() { unlisten_(); }
@@ -356,6 +360,31 @@ void HighlightsModel::joinNote(const Highlight& now) {
     own.text = model::joined_notes(own.text, written);
     own.known.insert(written);
   });
+}
+
+// Each with its id, its text and what is known of it, until it is stored or given up.
+static constexpr char typedNotes[] = "highlight-notes";
+
+void HighlightsModel::keepTyped() {
+  std::vector<std::vector<std::string>> all;
+  for (const auto& [id, note] : typed_.peek()) {
+    all.push_back({id.text(), note.text});
+    all.back().insert(all.back().end(), note.known.begin(), note.known.end());
+  }
+  library.get<Drafts>().set(typedNotes, all.empty() ? "" : json::encode(all));
+}
+
+// The program has ended while somebody typed.
+void HighlightsModel::storeWhatWasLeft() {
+  std::vector<std::vector<std::string>> all;
+  json::Error none;
+  if (!json::decode(library.get<Drafts>().of(typedNotes), all, none)) return;
+  typed_.edit([&](auto& notes) {
+    for (const std::vector<std::string>& note : all)
+      if (note.size() > 1 && client.highlight(Id::parse(note[0])))  // else it was deleted since
+        notes[Id::parse(note[0])] = {note[1], {note.begin() + 2, note.end()}};
+  });
+  keep();
 }
 
 void HighlightsModel::discardNote(const Id& id) {

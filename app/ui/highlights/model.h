@@ -127,6 +127,8 @@ class HighlightsModel final : public AccountModel {
   void apply(core::Call<Highlight>, std::function<void(const core::Result<Highlight>&)> ended = {});
   void setTags(const core::Id&, const std::vector<std::string>&);
   void joinNote(const Highlight& now);
+  void keepTyped();
+  void storeWhatWasLeft();
   void goOnLeaving();
   core::Day calendar() const;  // the reader's day, for the summary
 

@@ -16,7 +16,14 @@ namespace app {
 using model::WorkReads;
 
 ReadsModel::ReadsModel(LibraryModel& library, PageSubject about)
-    : subject(std::move(about)), library_(library), client_(*library.clients.reading_sessions) {}
+    : subject(std::move(about)),
+      library_(library),
+      client_(*library.clients.reading_sessions),
+      typing_(library.surroundings.after) {
+  note.react([this] {
+    if (noteChanged()) typing_.start(typingPause, [this] { saveNote(); });
+  });
+}
 
 // A book may be matched to another work at any time, also while its page is closed.
 void ReadsModel::followMatch() {

@@ -31,7 +31,8 @@ class ReadsModel {
   void startAdding();
   void add();
   void remove(const model::WorkRead&);
-  void saveNote(Action ended = {});  // after one that runs; `ended` also when it fails
+  void saveNote(Action ended = {});                      // after one that runs; `ended` also when it fails
+  static constexpr std::chrono::seconds typingPause{2};  // after which it is saved as far as it is written
   void discardNote();
 
  private:
@@ -45,6 +46,7 @@ class ReadsModel {
   bool is_saving_ = false, saves_again_ = false;
   std::vector<Action> waiting_;  // for the note
   std::set<core::Id> removing_;
+  Timer typing_;
   Job job_;
 };
 

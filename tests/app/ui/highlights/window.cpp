@@ -1,5 +1,6 @@
 #include "app/ui/highlights/files.h"
 #include "app/ui/highlights/review_model.h"
+#include "app/ui/library/drafts.h"
 #include "core/base/files.h"
 #include "tests/app/ui/highlights/marked.h"
 #include "tests/support/folder.h"
@@ -55,6 +56,19 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   rest();
   EXPECT_FALSE(root.shownLibrary());
   EXPECT_EQ(stored[1].note, "Second");
+}
+
+TEST_F(HighlightsWindow, ANoteThatWasBeingTypedWhenTheProgramEndedIsStoredAtTheNextStart) {
+  select(1);
+  page.type("highlight-note", "Half a thou");
+  computer.wait(Drafts::pause), rest();
+  EXPECT_EQ(stored[0].note, std::nullopt);
+  stored[0].note = "Ask Ann";  // on another computer
+  AppModel next(fakes.clients(), computer.surroundings());
+  next.library.peek()->get<HighlightsModel>();
+  computer.wait(Drafts::pause), rest();
+  EXPECT_EQ(stored[0].note, "Half a thou\n\nAsk Ann");
+  EXPECT_TRUE(fakes.drafts.kept.empty());
 }
 
 TEST_F(HighlightsWindow, ANoteKeepsItsLastBlankForWhoGoesOnAfterALookIntoTheBook) {

@@ -105,6 +105,14 @@ TEST_F(Reads, ANoteKeepsItsLastBlankForWhoGoesOnAfterALookIntoTheBook) {
   EXPECT_FALSE(window.has("Save Note"));
 }
 
+TEST_F(Reads, ANoteIsSavedWhileItIsBeingTyped) {
+  open();
+  window.type("Private note", "Half a ");
+  computer.wait(ReadsModel::typingPause), rest();
+  EXPECT_EQ(stored, "Half a");
+  EXPECT_EQ(window.find("Private note").value, "Half a ");
+}
+
 TEST_F(Reads, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
   stored = "Old";
   open();
