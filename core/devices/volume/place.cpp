@@ -147,8 +147,9 @@ void Engine::settle_notes(Storage& storage, const core::Stop& stop) const {
   std::map<std::string, int> notes;
   for (const CachedBook& book : storage.placed.books) ++notes[path_key(book.rel_path)];
   const auto settled = std::erase_if(storage.placed.books, [&](const CachedBook& book) {
-    bool is_there = notes[path_key(book.rel_path)] == 1;
-    if (!is_there) attempt([&] { is_there = has_content(storage.files, book.rel_path, book, stop); });
+    bool is_there = true;  // or can't be read now
+    if (notes[path_key(book.rel_path)] > 1)
+      attempt([&] { is_there = has_content(storage.files, book.rel_path, book, stop); });
     return !is_there;
   });
   if (settled > 0) attempt([&] { storage.placed.save(storage.files, context_.clock); });

@@ -369,6 +369,17 @@ TEST(Placing, AfterAMishapAtAnyStepTheOldFileOrTheWholeNewOneIsThere) {
     side_by_side.emplace_back(try_each_step, mishap);
 }
 
+TEST_F(DiskReader, ABookWhoseUpdateWasCutOffStaysOursThoughItCannotBeReadAtOnce) {
+  open();
+  send(request("old", "id"));
+  hook = [](FileStep step, std::string_view path) { return step == FileStep::rename && path == dune ? EIO : 0; };
+  EXPECT_EQ(device_error([&] { send(request("new", "id")); }), "io: Input/output error (os error 5)");
+  hook = [](FileStep step, std::string_view path) { return step == FileStep::read && path == dune ? EIO : 0; };
+  open();
+  hook = {};
+  EXPECT_EQ(open().list_books({}, {}, {}).at(0).library_book_id, "id");
+}
+
 TEST_F(DiskReader, AFailedBookListDoesNotFailTheSend) {
   open();
   hook = [](FileStep, std::string_view path) { return path.starts_with(".morvenhale") ? EIO : 0; };
