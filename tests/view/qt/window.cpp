@@ -125,7 +125,7 @@ TEST(Window, ClicksKeysAndMenusReachTheView) {
   EXPECT_TRUE(find(root, "Count 0"));
 }
 
-TEST(Window, AKeyMeetsAListThatHasJustBecomeShorter) {
+TEST(Window, AKeyOrAScreenReaderMeetsAListThatHasJustBecomeShorter) {
   Prop<std::vector<std::string>> names{{"Ada", "Emma", "Ida"}};
   Prop<std::string> chosen{"Emma"};
   struct Names {
@@ -144,6 +144,14 @@ TEST(Window, AKeyMeetsAListThatHasJustBecomeShorter) {
   names = {"Ada"};
   QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
   QCoreApplication::sendEvent(window.widget(), &down);
+  EXPECT_EQ(*chosen, "Ada");
+
+  names = {"Ada", "Emma", "Ida"};
+  settle();
+  QAccessibleInterface* const emma = find(QAccessible::queryAccessibleInterface(window.widget()), "Emma");
+  ASSERT_TRUE(emma);
+  names = {"Ada"};
+  emma->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
   EXPECT_EQ(*chosen, "Ada");
 }
 
