@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "view/input.h"
 #include "view/probe.h"
 
 using namespace view;
@@ -243,6 +244,22 @@ TEST(Present, APopoverTakesTheArrowKeysAndGivesWay) {
   page.settle();
   EXPECT_FALSE(w.tip);
   EXPECT_TRUE(page.sheet().has("Ask"));
+}
+
+TEST(Present, AnAlertTakesOneAnswer) {
+  Prop<bool> asks{true};
+  int removed = 0;
+  const auto question = [&] { return Alert{"Remove it?", "", {{"Remove", [&] { ++removed; }}}}; };
+  Probe page(Text("page").alert(asks.bind(), question));
+  for (int rounds = 1; rounds < 3; ++rounds) {
+    Element& remove = *page.sheet().find("Remove").element;
+    for (int clicks = 0; clicks < 2; ++clicks) remove.tree.input().press(remove);  // while the program is busy
+    page.settle();
+    EXPECT_EQ(removed, rounds);
+    EXPECT_FALSE(page.hasSheet());
+    asks = true;
+    page.settle();
+  }
 }
 
 TEST(Present, AlertsOfferAWayOut) {

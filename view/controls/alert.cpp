@@ -36,11 +36,13 @@ Action cancels(const Alert& alert) {
 
 View AlertPanel(const Alert& alert, Action close) {
   const std::vector<AlertButton> buttons = buttonsOf(alert);
+  const auto answered = std::make_shared<bool>(false);  // it may stand until its window is next drawn
   const auto button = [&](const AlertButton& b, bool wide) {
     const View label = wide ? Text(b.title).textAlign(Center).fillWidth() : Text(b.title);
     return Button(
         label,
-        [f = b.action, close] {
+        [f = b.action, close, answered] {
+          if (std::exchange(*answered, true)) return;
           if (f) f();
           close();
         },
