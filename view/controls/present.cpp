@@ -275,12 +275,15 @@ void Presenter::turned() {
   if (tree_.root().parent && Tree::run(tree_.root(), [] { return *touchMode; }))
     tree_.environment(keptOpen, Guards(tree_.root()).forbid);
   Presenter& all = window();
-  if (std::ranges::any_of(all.closed_, [this](const auto& shown) { return shown->tree.get() == &tree_; }))
-    return all.tree_.wake();  // this very tree has closed, and can't go in its own turn
   auto closed = std::exchange(all.closed_, {});
   for (const auto& shown : closed)
     std::erase_if(all.waiting_, [&](const auto& alert) { return shown->holds(alert.first); });
-  for (auto& shown : closed) shown.reset();  // uppermost first, as they were closed
+  auto next = closed.begin();  // uppermost first, as they were closed
+  while (next != closed.end() && (*next)->tree.get() != &tree_) (next++)->reset();
+  if (next != closed.end()) {  // this very tree can't go in its own turn, nor what it stands on
+    std::move(next, closed.end(), std::back_inserter(all.closed_));
+    all.tree_.wake();
+  }
   for (const auto& shown : all.shown_) {
     if (shown->what != What::popover || &shown->host->tree != &tree_) continue;
     if (const Rect place = tree_.input().seenPlace(*shown->host); !place.empty()) shown->surface->follow(place);
