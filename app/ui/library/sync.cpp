@@ -84,14 +84,15 @@ void SyncRuns::next() {
   });
 }
 
-void SyncRuns::take(const Reasons& why, const core::Result<interface::SyncReport>& done) {
+void SyncRuns::take(const Reasons& reasons, const core::Result<interface::SyncReport>& done) {
   using enum Reason;
-  const auto isFor = [&](auto... any) { return (why.contains(any) || ...); };
+  const auto isFor = [&](auto... any) { return (reasons.contains(any) || ...); };
   bool isNews = isFor(edited, newBook, asked);
   if (!done) {
     // Who has added books is told what the service refuses, but not that it is away: that stands in the window.
-    const bool isAway = done.error().category == core::ErrorCategory::unavailable;
-    failed(done.error(), isFor(asked) || (isFor(newBook) && !isAway));
+    const core::CoreError& why = done.error();
+    const bool isAway = why.category == core::ErrorCategory::unavailable || why.cause == core::Cause::service_away;
+    failed(why, isFor(asked) || (isFor(newBook) && !isAway));
   } else {
     hasFailed = false;
     isNews |= isFor(missed) || isFirst() || done->pulled || done->repointed;

@@ -81,6 +81,11 @@ TEST_F(SyncTest, OnlyWhoAsksIsToldThatTheServiceIsAway) {
     computer.wait(10s);
     EXPECT_EQ(root.lastError.peek().has_value(), now.isTold) << now.otherwise;
   }
+  root.dismissError();
+  fakes.library.errors["sync"] = {.cause = core::Cause::service_away};
+  library.sync.settle();
+  computer.wait(10s);
+  EXPECT_FALSE(root.lastError) << "a gateway answers while the service starts anew";
 }
 
 // A run may have passed what comes while it goes.
