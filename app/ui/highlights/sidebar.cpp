@@ -69,12 +69,13 @@ struct HighlightsSidebar {
   }
 
   View tags() const {
-    if (model.tags->empty()) return {};
-    const std::vector<model::Facet>& tags = model.tags.peek();
+    const auto tags = std::make_shared<const std::vector<model::Facet>>(*model.tags);
+    if (tags->empty()) return {};
     return SidebarSection{
         model.library.surroundings.preferences, "sidebar.highlightTags", "Highlight Tags",
-        Rows({tags.size(), [&tags](std::size_t i) { return highlightsItem({HighlightScope::tag, tags[i].name}).id(); },
-              [&tags](std::size_t i) { return SidebarLabel(Icon("tag"), tags[i].name, tags[i].count); }})};
+        Rows({tags->size(),
+              [tags](std::size_t i) { return highlightsItem({HighlightScope::tag, (*tags)[i].name}).id(); },
+              [tags](std::size_t i) { return SidebarLabel(Icon("tag"), (*tags)[i].name, (*tags)[i].count); }})};
   }
 
   View body() const { return Group({scopes(), books(), tags()}); }

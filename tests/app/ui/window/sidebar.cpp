@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "app/ui/highlights/model.h"
 #include "app/ui/program/views.h"
 #include "app/ui/window/views.h"
 #include "tests/fakes/clients.h"
@@ -73,9 +74,12 @@ TEST_F(SidebarTest, ThousandsOfAuthorsAreMadeWhenTheyAreInSight) {
 }
 
 TEST_F(SidebarTest, AKeyMayComeBeforeAShorterListIsDrawn) {
+  fakes.library.highlights = {{.id = fakes::id(500), .text = "salt", .tags = {"dune"}}};
   Probe sidebar = open();
-  sidebar.press("Books").key("Down");
+  computer.wait(std::chrono::seconds(1)), sidebar.settle();
+  sidebar.press("dune, 1").key("Down");
   const SidebarItem here = library->navigation.selection;
+  library->get<HighlightsModel>().tags = Browse::Facets();
   library->browse.tags = Browse::Facets();
   sidebar.key("End");
   EXPECT_EQ(library->navigation.selection, here);
