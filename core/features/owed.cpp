@@ -20,7 +20,7 @@ using core::Id;
 // Whether it is done, or no longer wanted. A failure leaves it for the next pass.
 bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   service::Account& account = pass.account;
-  const Id id = Id::parse(one.about);
+  const Id id = Id::parse(one.about.substr(0, one.about.find(' ')));
   switch (kind) {
     case OwedKind::device_book: return describe_device_book(pass, one);
     case OwedKind::lost_highlights: pass.edit([&] { link_lost_highlights(account); }); break;

@@ -61,7 +61,8 @@ std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<co
                    now = core::Id::parse(work ? *work : "");
     if (was == now) continue;
     if (now) all.push_back(owed(OwedKind::matched_book, op.entity_id));
-    if (was && is_news) all.push_back(owed(OwedKind::former_work, op.entity_id, was.text()));
+    // A book may have had several since the last sync.
+    if (was && is_news) all.push_back(owed(OwedKind::former_work, op.entity_id + ' ' + was.text(), was.text()));
   }
   return all;
 }

@@ -198,6 +198,21 @@ TEST_F(Pull, KeepsTheReadOfABookThatIsMatchedBecauseItsWorkIsRated) {
   }
 }
 
+TEST_F(Pull, EndsWhatABookHasSaidOfEachWorkThatItWasTakenFor) {
+  const core::Id works[] = {core::Id::random(), core::Id::random(), core::Id::random()};
+  service.page_size = 1;
+  for (const core::Id& work : works) {
+    add(1);
+    service.log.back().field = "catalog_link";
+    service.log.back().value = json::Value::Object{{"work_id", work.text()}};
+    if (work != works[0]) continue;
+    computer.pass();
+    computer.cache().record({set_field("book", id, "reading_status", "read")});
+  }
+  computer.pass();
+  for (const core::Id& work : works) EXPECT_EQ(computer.cache().shelved_work(work).has_value(), work != works[2]);
+}
+
 TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
   for (const bool breaks_off : {false, true}) {
     SCOPED_TRACE(breaks_off);
