@@ -75,11 +75,12 @@ TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
                            set + "' GROUP BY s.element_fold ORDER BY folded(s.element_fold), s.element_fold"));
   }
   for (const std::string& work : books.works) {
-    std::string first;
+    std::string shown, copies;
     for (const auto& book : library.cache.list_books())
-      if (first.empty() && book.work_id == Id::parse(work)) first = book.id.text();
-    const auto copies = library.cache.copies(Id::parse(work));
-    EXPECT_EQ(copies.empty() ? "" : copies[0].book.text(), first);
+      if (book.work_id == Id::parse(work)) shown += book.id.text() + "\n";
+    for (const cache::Copy& copy : library.cache.copies(Id::parse(work)))
+      if (!copy.is_hidden) copies += copy.book.text() + "\n";
+    EXPECT_EQ(copies, shown);
   }
 }
 
