@@ -19,6 +19,7 @@ using model::Highlight;
 
 static constexpr std::uint32_t mostBooks = 200, mostTags = 50;  // of the summary
 static constexpr std::chrono::milliseconds day = std::chrono::days(1);
+static constexpr char typedNotes[] = "highlight-notes", newHighlight[] = "new-highlight";  // among the drafts
 
 // For a Refresh whose answer is one property.
 template <class T>
@@ -58,8 +59,19 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
   notesOnly.react([this] { list(); });
   colour.react([this] { list(); });
   adding.react([this] {
-    draft = Draft{.book = scope.peek().bookId()};
+    std::vector<std::string> left;  // by a program that ended
+    json::Error none;
+    const bool isLeft = adding.peek() && json::decode(this->library.get<Drafts>().of(newHighlight), left, none);
+    Draft next{.book = scope.peek().bookId()};
+    if (isLeft && left.size() == 3)
+      next = {left[0], left[1], left[2].empty() ? std::nullopt : std::optional(Id::parse(left[2]))};
+    draft = std::move(next);
     addError = "";
+  });
+  draft.react([this] {
+    const auto& [text, note, book] = draft.peek();
+    const std::vector all{text, note, book.value_or(Id()).text()};
+    this->library.get<Drafts>().set(newHighlight, draft.peek().isBlank() ? "" : json::encode(all));
   });
   typed_.react([this] { keepTyped(); });
   storeWhatWasLeft();
@@ -363,8 +375,6 @@ void HighlightsModel::joinNote(const Highlight& now) {
 }
 
 // Each with its id, its text and what is known of it, until it is stored or given up.
-static constexpr char typedNotes[] = "highlight-notes";
-
 void HighlightsModel::keepTyped() {
   std::vector<std::vector<std::string>> all;
   for (const auto& [id, note] : typed_.peek()) {

@@ -58,6 +58,20 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   EXPECT_EQ(stored[1].note, "Second");
 }
 
+TEST_F(HighlightsWindow, APassageThatWasBeingCopiedWhenTheProgramEndedIsThereAgain) {
+  model.adding = true;
+  model.draft = {.text = "It was a bright cold day", .note = "Ask Ann", .book = fakes::id(2)};
+  computer.wait(Drafts::pause), rest();
+  AppModel next(fakes.clients(), computer.surroundings());
+  HighlightsModel& after = next.library.peek()->get<HighlightsModel>();
+  after.scope = HighlightScope{HighlightScope::book, book(1)};
+  after.adding = true;
+  EXPECT_EQ(after.draft, model.draft.peek());
+  after.adding = false;
+  computer.wait(Drafts::pause), rest();
+  EXPECT_TRUE(fakes.drafts.kept.empty());
+}
+
 TEST_F(HighlightsWindow, ANoteThatWasBeingTypedWhenTheProgramEndedIsStoredAtTheNextStart) {
   select(1);
   page.type("highlight-note", "Half a thou");
