@@ -18,6 +18,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
+#include <QTimer>
 #include <QUrl>
 #include <QWindow>
 #include <algorithm>
@@ -278,7 +279,9 @@ class QtDesktop final : public Desktop {
     popover->hide();
     return [popover, answer = std::move(answer)](const Answer& chosen) {
       answer(chosen);
-      if (popover) popover->QWidget::show();
+      constexpr std::chrono::milliseconds focused{
+          200};  // on Wayland the window gets the keys back, and closes popovers
+      if (popover) QTimer::singleShot(focused, popover, [popover] { popover->QWidget::show(); });
     };
   }
 

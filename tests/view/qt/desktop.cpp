@@ -15,6 +15,7 @@
 #include <QThread>
 #include <QWidget>
 
+#include "tests/view/qt/settle.h"
 #include "view/qt/services.h"
 #include "view/qt/window.h"
 
@@ -63,7 +64,7 @@ TEST(Desktop, APopoverThatAsksForAFileIsThereForTheAnswer) {
   EXPECT_FALSE(windows().contains(popover));
   for (QWidget* each : windows())
     if (auto* const dialog = qobject_cast<QDialog*>(each)) dialog->reject();
-  EXPECT_TRUE(windows().contains(popover));
+  settle_until([&] { return windows().contains(popover); });
   EXPECT_TRUE(*shown);
 }
 
