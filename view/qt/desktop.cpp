@@ -279,9 +279,9 @@ class QtDesktop final : public Desktop {
     popover->hide();
     return [popover, answer = std::move(answer)](const Answer& chosen) {
       answer(chosen);
-      constexpr std::chrono::milliseconds focused{
-          200};  // on Wayland the window gets the keys back, and closes popovers
-      if (popover) QTimer::singleShot(focused, popover, [popover] { popover->QWidget::show(); });
+      // On Wayland the window gets the keys back after this, and Qt closes its popovers then.
+      constexpr std::chrono::milliseconds later{200};
+      if (popover) QTimer::singleShot(later, popover, [popover] { popover->QWidget::show(); });
     };
   }
 
