@@ -208,9 +208,18 @@ Edits leave_with_work(const service::Account& account, const Id& work, std::span
   Edits edits;
   for (const char* const field : core::sync::said_of_works)
     if (differs(field)) edits.push_back(rest.set(field, core::sync::value_of(was.said, field)));
-  if (differs("reading_status") || differs("started_at") || differs("finished_at"))  // which count together only
+  // These three count together, by the time of the status. So that goes over also where another copy says the same: the
+  // work's days may be corrected before this deletion is heard of once more.
+  if (differs("reading_status") || differs("started_at") || differs("finished_at") ||
+      (!was.status().is_null() && core::sync::says_later(was.said, rest.said, "reading_status")))
     core::sync::take_over(edits, {work, {}, rest.own, was.said});
   for (model::SyncOp& edit : edits) {
+    if (edit.field == "private_note") {  // the copies may have been noted apart, and matched only then
+      const auto text = [](const Standing& part) {
+        return core::sync::text_of(part.said, "private_note").value_or("");
+      };
+      if (auto both = core::sync::clean_note(model::joined_notes(text(was), text(rest)))) edit.value = *std::move(both);
+    }
     // Only just newer than what it repeats: another computer may have said more, which is on its way.
     if (!core::sync::says_later(was.said, rest.own, *edit.field)) continue;
     core::sync::StampClock stamps(account.cache->replica_id());

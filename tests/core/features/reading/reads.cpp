@@ -1,4 +1,5 @@
 #include <chrono>
+#include <random>
 #include <sstream>
 
 #include "core/base/time.h"
@@ -15,6 +16,7 @@
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using model::WorkReads;
@@ -339,6 +341,56 @@ TEST_F(History, AnotherCopyGoesOnWithTheReads) {
   features::delete_books(account, {{std::exchange(*copy, add_book({{"title", "Emma"}}))}});
   EXPECT_EQ(text(get(client.workReads(work))), "?/2024-02-20 ");
   EXPECT_EQ(years(), "2024-02-20 ");
+}
+
+// Copies go one by one, and each deletion is heard of once more, late.
+TEST_F(Reads, AndAllElseThatIsSaidOfAWorkStandWhicheverOfItsCopiesGoes) {
+  std::mt19937 random(support::seed());
+  service::Account& account = *core.accounts.current();
+  for (int game = 0; game < 20 && !HasFailure(); ++game) {
+    const Id id = Id::random();
+    std::vector<Id> copies, gone;
+    for (int copy = 0; copy < 3; ++copy)
+      copies.push_back(add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", id.text()}}}}));
+    std::string steps;
+    const auto look = [&] {
+      const WorkReads reads = get(client.workReads(id));
+      const model::BookReading now = features::standing(account, id).reading;
+      return model::status_word(now.status) + now.started_at.value_or(" ?").substr(0, 10) + ' ' + text(reads) +
+             reads.personal.private_note.value_or("");
+    };
+    const auto act = [&] {
+      clock.advance(std::chrono::hours(24 + random() % 48));
+      const Id at = copies.empty() ? id : copies[random() % copies.size()];
+      const std::string day = core::day_text(core::local_day(clock.unix_ms()) - std::chrono::days(random() % 400));
+      const auto status = model::reading_columns()[random() % 5].status;
+      const int kind = random() % 5;
+      steps += (at == id ? "work " : at.text().substr(30) + " ") + std::to_string(kind) + ' ' +
+               model::status_word(status) + ' ' + day + ", ";
+      if (kind < 2)
+        features::shelve_work(account, clock, at, status, {}, {"Emma"});
+      else if (kind == 2)
+        features::shelve_work(account, clock, at, model::Shelf::read, day, {"Emma"});
+      else if (kind == 3)
+        get(client.addReadingSession(id, {}, day, "Emma", {}));
+      else
+        get(client.setWorkPrivateNote(id, "On " + day));
+    };
+    for (int round = 0; round < 4 && !HasFailure(); ++round) {
+      for (int left = random() % 5; left > 0; --left) act();
+      std::string before = look();
+      SCOPED_TRACE(steps);
+      for (const Id& book : gone) cache().record(features::leave_with_works(account, {{book}}));
+      EXPECT_EQ(look(), before) << "heard of late";
+      if (copies.empty()) break;
+      gone.push_back(copies.back());
+      copies.pop_back();
+      steps += "delete " + gone.back().text().substr(30) + ", ";
+      features::delete_books(account, {{gone.back()}});
+      if (copies.empty() && model::status_word(features::standing(account, id).reading.status) != "read") break;
+      EXPECT_EQ(look(), before);
+    }
+  }
 }
 
 TEST_F(History, ADeletedCopysLastWordStaysWholeThoughAnotherCopySaysPartOfIt) {

@@ -203,3 +203,15 @@ TEST_F(Notes, OfBooksThatAreMatchedToOneWorkAreKept) {
     EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book), "private_note"),
               "Too slow\n\nLong ones\n\nShort sentences");
 }
+
+TEST_F(Notes, OfTwoBooksAreKeptThoughOneIsDeletedBeforeItIsKnownThatTheyAreOneWork) {
+  const std::string original = core::Id::random().text(), translation = core::Id::random().text();
+  note(original, "Short sentences");
+  note(translation, "Long ones");
+  match_elsewhere(original);
+  match_elsewhere(translation);
+  desk.cache().record({core::sync::delete_entity("book", translation)});
+  desk.pass();
+  const auto now = features::standing(*desk.accounts.current(), core::Id::parse(work));
+  EXPECT_EQ(core::sync::text_of(now.said, "private_note"), "Long ones\n\nShort sentences");
+}
