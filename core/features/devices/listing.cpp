@@ -85,7 +85,7 @@ static Match known_book(const MatchedListing& listing, const model::DeviceBook& 
 Match MatchedListing::match_alone(const model::DeviceBook& book) const {
   const Match known = known_book(*this, book, *library);
   if (known.is_sure()) return known;
-  const Match said = library->match(telling(book.metadata));
+  const Match said = library->match(book.metadata);
   if (said.is_sure()) return said;
   // Its book may have been deleted and have come back since, under whatever title.
   const auto former = known_book(*this, book, *deleted).sure();

@@ -159,10 +159,10 @@ std::optional<DeviceLink> find_by_file(DeviceService& service, OpenDevice& reade
   if (adding == Adding::one) return {};
   if (const auto own = account.cache->books_of_file(core::hex(core::blake3(file))); !own.empty())
     return link_to({Match::file, own.front().id}, book);
-  model::BookMetadata about = telling(book.metadata);
+  model::BookMetadata about = book.metadata;
   devices::attempt([&] {
     const model::BookMetadata read = formats::read_metadata(file).metadata;
-    if (book.state == model::DeviceBookState::unindexed) about = telling(read);  // it was listed by its file's name
+    if (book.state == model::DeviceBookState::unindexed) about = read;  // it was listed by its file's name
     about.identifiers = read.identifiers;
     about.series = read.series;
   });

@@ -132,12 +132,6 @@ static std::optional<double> volume_in(std::string_view part) {
   return volume;
 }
 
-model::BookMetadata telling(model::BookMetadata book) {
-  const auto parts = parts_of(short_form(book.title));
-  if (std::ranges::all_of(parts, [](const auto& part) { return volume_in(part).has_value(); })) book.title.clear();
-  return book;
-}
-
 MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_key(model::author_names(book))) {
   for (const model::Identifier& identifier : book.identifiers) {
     if (std::string key = key_of(identifier); !key.empty()) identifiers.push_back(std::move(key));
@@ -164,6 +158,11 @@ MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_ke
   } else if (book.series && book.series->index) {
     series = parts_of(short_form(book.series->name)).front();
     volume = book.series->index;
+  }
+  if (std::ranges::all_of(parts, [](const auto& part) { return volume_in(part).has_value(); })) {
+    // "Volume 1" names no book without its series.
+    const std::string of = book.series ? core::sync::normalise_title(short_form(book.series->name)) : "";
+    title = name = of.empty() ? "" : of + ' ' + title;
   }
   if (volume && volume != 1 && series == name) name.clear();  // the first volume often has no other name
 }

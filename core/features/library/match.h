@@ -18,9 +18,6 @@ namespace features {
 
 std::string identifier_key(std::string_view value);  // "978-0-14" and "978014" are one
 
-// Without a title that names no book: each series has a "Volume 1", and many a comic says no more about itself.
-model::BookMetadata telling(model::BookMetadata book);
-
 // The one answer to which book of the library a file or a note is of. Only a sure one may change or remove anything, or
 // give a book what was read and marked. One that only may be it is for showing, asking, and not adding it once more.
 struct Match {
@@ -45,7 +42,8 @@ struct Match {
 //
 // Two may be one book when they share an identifier, else when they have the same title and authors; where the asked
 // one has no authors, its title decides. A subtitle or another addition may be missing on one side, but an addition
-// never equals another one, no volume of a series is another volume, and no book has the ISBN of another.
+// never equals another one, no volume of a series is another volume, "Volume 1" alone names none, and no book has the
+// ISBN of another.
 class MatchIndex {
  public:
   explicit MatchIndex(std::span<const model::BookSummary> library);

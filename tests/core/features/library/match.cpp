@@ -131,7 +131,7 @@ TEST(Match, ATitleThatIsAsLongAsABookIsFoundAtOnce) {
     BookMetadata made = book("Emma");
     while (made.title.size() < 1'000'000) made.title += part;
     made.authors[0].name = made.title;
-    EXPECT_TRUE(index_of({made}).match(features::telling(made)));
+    EXPECT_TRUE(index_of({made}).match(made));
   }
 }
 
