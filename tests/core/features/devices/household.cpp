@@ -85,6 +85,13 @@ Text mark_of(const model::BookMetadata& book) {
 std::size_t work_of(const Text& mark) { return static_cast<std::size_t>(mark.at(1) - 'a'); }
 int percent_of(const Text& mark) { return 5 + 3 * static_cast<int>(work_of(mark)); }  // as far as each is read
 
+// A Kindle's clippings name no language, and the marks that are made here are in no book's text.
+bool is_translation(const Text& mark, const Text& other) {
+  if (mark.empty()) return false;
+  const auto &one = works[work_of(mark)], &two = works[work_of(other)];
+  return Text(one.title) == two.title && Text(one.author) == two.author && Text(one.language) != two.language;
+}
+
 Text file_of(std::size_t work, const Text& maker = "") {
   const auto& [title, author, has_isbn, series, language] = works[work];
   Text words = maker;  // so that no two files have the same size
@@ -530,8 +537,8 @@ class Household : public End {
       if (mark.text.size() != 2) continue;
       const Text where = who + ", " + mark.text + ", " + mark.source_title.value_or("") + ", " + mark.source_key;
       if (const auto book = desk.cache().book(mark.book_id.value_or(Id())))
-        expect(mark_of(book->metadata) == mark.text, "A highlight stands with another book",
-               where + ", with " + book->metadata.title);
+        expect(mark_of(book->metadata) == mark.text || is_translation(mark_of(book->metadata), mark.text),
+               "A highlight stands with another book", where + ", with " + book->metadata.title);
       else if (!mark.book_id && !mark.hidden_at_source && works[work_of(mark.text)].has_isbn &&
                books.contains(mark.text))
         expect(
