@@ -18,11 +18,6 @@ struct FileQuestion {
   std::string name{};  // saving: the name suggested
 };
 
-struct Notification {
-  std::string id, title, text{};
-  Action opened{};
-};
-
 class Desktop {
  public:
   virtual ~Desktop() = default;
@@ -32,23 +27,16 @@ class Desktop {
 
   virtual void copy(const std::string& text) = 0;
   virtual void copy(const Picture&) = 0;
-  virtual std::string clipboard() = 0;
 
   virtual void openAddress(const std::string&) = 0;    // http, https and mailto only
   virtual void openFile(const std::string& path) = 0;  // with the program that the reader has for it
   virtual void showInFolder(const std::string& path) = 0;
-
-  // Opens a window, or raises the one that has this key.
-  virtual void openWindow(const std::string& key, std::function<View()> content, Size) = 0;
-  virtual void closeWindow(const std::string& key) = 0;
 
   enum class Event : uint8_t { active, inactive, sleep, wake };
   // Until the returned function is called. `sleep` is told before the machine sleeps.
   virtual Action onEvent(std::function<void(Event)>) = 0;
   // Asked for when `sleep` is told: the machine waits, for some seconds, until the last of these has gone.
   virtual std::shared_ptr<void> stayAwake() = 0;
-  virtual void notify(const Notification&) = 0;
-  virtual void withdraw(const std::string& notification) = 0;
 
   virtual std::int64_t wallClock() = 0;           // milliseconds since 1970
   virtual void announce(const std::string&) = 0;  // read aloud by a screen reader
@@ -66,8 +54,7 @@ class FakeDesktop : public Desktop {
   std::vector<std::string> files;  // the next answer to openFiles; saveFile takes the first
   std::string copied;
   Picture copied_picture;
-  std::vector<std::string> asked;  // "open https://...", "show /path", "window key", ... in order
-  std::vector<Notification> notifications;
+  std::vector<std::string> asked;  // "open https://...", "show /path", ... in order
   std::vector<std::function<void(Event)>> listeners;
   std::shared_ptr<void> awake = std::make_shared<char>();  // use_count() == 1: the machine may sleep
   bool reads = false;
@@ -78,16 +65,11 @@ class FakeDesktop : public Desktop {
   void saveFile(const FileQuestion&, std::function<void(std::string)>) override;
   void copy(const std::string&) override;
   void copy(const Picture&) override;
-  std::string clipboard() override;
   void openAddress(const std::string&) override;
   void openFile(const std::string&) override;
   void showInFolder(const std::string&) override;
-  void openWindow(const std::string&, std::function<View()>, Size) override;
-  void closeWindow(const std::string&) override;
   Action onEvent(std::function<void(Event)>) override;
   std::shared_ptr<void> stayAwake() override { return awake; }
-  void notify(const Notification&) override;
-  void withdraw(const std::string&) override;
   std::int64_t wallClock() override;
   void announce(const std::string&) override;
   bool screenReader() override;

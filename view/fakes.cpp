@@ -22,19 +22,12 @@ void FakeDesktop::saveFile(const FileQuestion& q, std::function<void(std::string
 }
 void FakeDesktop::copy(const std::string& text) { copied = text; }
 void FakeDesktop::copy(const Picture& picture) { copied_picture = picture; }
-std::string FakeDesktop::clipboard() { return copied; }
 void FakeDesktop::openAddress(const std::string& address) { asked.push_back("open " + address); }
 void FakeDesktop::openFile(const std::string& path) { asked.push_back("open " + path); }
 void FakeDesktop::showInFolder(const std::string& path) { asked.push_back("show " + path); }
-void FakeDesktop::openWindow(const std::string& key, std::function<View()>, Size) { asked.push_back("window " + key); }
-void FakeDesktop::closeWindow(const std::string& key) { asked.push_back("close " + key); }
 Action FakeDesktop::onEvent(std::function<void(Event)> f) {
   listeners.push_back(std::move(f));
   return [this, i = listeners.size() - 1] { listeners[i] = nullptr; };
-}
-void FakeDesktop::notify(const Notification& n) { notifications.push_back(n); }
-void FakeDesktop::withdraw(const std::string& id) {
-  std::erase_if(notifications, [&](const Notification& n) { return n.id == id; });
 }
 std::int64_t FakeDesktop::wallClock() { return now; }
 void FakeDesktop::announce(const std::string& text) { asked.push_back("announce " + text); }

@@ -44,18 +44,14 @@ class Bus : public QObject {
     QDBusConnection::systemBus().connect("org.freedesktop.login1", "/org/freedesktop/login1",
                                          "org.freedesktop.login1.Manager", "PrepareForSleep", this,
                                          SLOT(sleeping(bool)));
-    QDBusConnection session = QDBusConnection::sessionBus();
-    const QString notes = "org.freedesktop.Notifications", path = "/org/freedesktop/Notifications";
-    session.connect(notes, path, notes, "ActionInvoked", this, SLOT(chosen(uint, QString)));
-    session.connect(notes, path, notes, "NotificationClosed", this, SLOT(closed(uint, uint)));
-    session.connect("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
-                    "org.freedesktop.portal.Settings", "SettingChanged", this, SLOT(setting(QString, QString)));
+    QDBusConnection::sessionBus().connect("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                                          "org.freedesktop.portal.Settings", "SettingChanged", this,
+                                          SLOT(setting(QString, QString)));
     qApp->installEventFilter(this);
   }
 
   std::function<void(bool)> onSleep;
   std::function<void()> onReturn;  // of somebody who has touched nothing for a while
-  std::function<void(uint)> onChosen, onClosed;
   std::vector<std::function<void()>> onLook;
 
   static Bus& one() {
@@ -66,12 +62,6 @@ class Bus : public QObject {
  public Q_SLOTS:
   void sleeping(bool before) {
     if (onSleep) onSleep(before);
-  }
-  void chosen(uint id, const QString&) {
-    if (onChosen) onChosen(id);
-  }
-  void closed(uint id, uint) {
-    if (onClosed) onClosed(id);
   }
   void setting(const QString& group, const QString& key) {
     if ((group == "org.freedesktop.appearance" && key == "color-scheme") ||
@@ -144,11 +134,6 @@ class QtDesktop final : public Desktop {
     bus.onReturn = [this] {
       if (active_) tell(Event::active);
     };
-    bus.onChosen = [this](uint id) {
-      for (const auto& [key, note] : notes_)
-        if (note.id == id && note.opened) return Action(note.opened)();
-    };
-    bus.onClosed = [this](uint id) { std::erase_if(notes_, [id](const auto& n) { return n.second.id == id; }); };
     connection_ =
         QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, [this](Qt::ApplicationState s) {
           const bool active = s == Qt::ApplicationActive;
@@ -160,7 +145,7 @@ class QtDesktop final : public Desktop {
     *alive_ = false;
     QObject::disconnect(connection_);
     Bus& bus = Bus::one();
-    bus.onSleep = {}, bus.onReturn = {}, bus.onChosen = {}, bus.onClosed = {};
+    bus.onSleep = {}, bus.onReturn = {};
   }
 
   void openFiles(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) override {
@@ -179,7 +164,6 @@ class QtDesktop final : public Desktop {
   void copy(const Picture& picture) override {
     if (picture) QApplication::clipboard()->setImage(picture->image);
   }
-  std::string clipboard() override { return QApplication::clipboard()->text().toStdString(); }
 
   void openAddress(const std::string& address) override {
     const QUrl url(text(address), QUrl::StrictMode);
@@ -199,56 +183,12 @@ class QtDesktop final : public Desktop {
     });
   }
 
-  void openWindow(const std::string& key, std::function<View()> content, Size size) override {
-    auto& window = windows_[key];
-    if (!window) {
-      window = std::make_unique<Window>(View(Later{std::move(content)}).environment(desktop, this), size);
-      window->onClose([this, key] { closeWindow(key); });
-    }
-    window->show();
-  }
-  void closeWindow(const std::string& key) override {
-    const auto at = windows_.find(key);
-    if (at == windows_.end()) return;
-    // One of its own buttons may have asked for this.
-    at->second->widget()->hide();
-    auto closed = std::make_shared<std::unique_ptr<Window>>(std::move(at->second));
-    windows_.erase(at);
-    QMetaObject::invokeMethod(qApp, [closed] { closed->reset(); }, Qt::QueuedConnection);
-  }
-
   Action onEvent(std::function<void(Event)> f) override {
     listeners_.emplace(next_, std::move(f));
     return [this, n = next_++] { listeners_.erase(n); };
   }
 
   std::shared_ptr<void> stayAwake() override { return awake_; }
-
-  void notify(const Notification& n) override {
-    QDBusMessage call = note("Notify");
-    const auto old = notes_.find(n.id);
-    call << QApplication::applicationName() << (old == notes_.end() ? 0U : old->second.id) << QString()
-         << shownText(n.title) << shownText(n.text).toHtmlEscaped() << QStringList{"default", "Open"} << QVariantMap()
-         << -1;
-    notes_[n.id].opened = n.opened;
-    auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), qApp);
-    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, key = n.id, alive = alive_] {
-      const QDBusReply<uint> id = *watcher;
-      if (*alive && id.isValid()) {
-        if (const auto at = notes_.find(key); at != notes_.end())
-          at->second.id = id.value();
-        else
-          close(id.value());  // withdrawn meanwhile
-      }
-      watcher->deleteLater();
-    });
-  }
-  void withdraw(const std::string& notification) override {
-    const auto at = notes_.find(notification);
-    if (at == notes_.end()) return;
-    if (at->second.id) close(at->second.id);
-    notes_.erase(at);
-  }
 
   std::int64_t wallClock() override { return QDateTime::currentMSecsSinceEpoch(); }
   void announce(const std::string& s) override {
@@ -266,11 +206,6 @@ class QtDesktop final : public Desktop {
   }
 
  private:
-  struct Note {
-    uint id = 0;
-    Action opened;
-  };
-
   // Qt closes a popover when a window opens. One that asks for a file may have to say that it couldn't be written.
   template <class Answer>
   static std::function<void(Answer)> besidePopover(std::function<void(Answer)> answer) {
@@ -378,20 +313,8 @@ class QtDesktop final : public Desktop {
     });
   }
 
-  static QDBusMessage note(const char* method) {
-    return QDBusMessage::createMethodCall("org.freedesktop.Notifications", "/org/freedesktop/Notifications",
-                                          "org.freedesktop.Notifications", method);
-  }
-  static void close(uint id) {
-    QDBusMessage call = note("CloseNotification");
-    call << id;
-    QDBusConnection::sessionBus().asyncCall(call);
-  }
-
-  std::map<std::string, std::unique_ptr<Window>> windows_;
   std::map<int, std::function<void(Event)>> listeners_;
   int next_ = 0;
-  std::map<std::string, Note> notes_;
   std::shared_ptr<QDBusUnixFileDescriptor> awake_;
   bool active_ = false;
   QMetaObject::Connection connection_;

@@ -29,29 +29,6 @@ static QWidgetList windows() {
   return shown;
 }
 
-TEST(Desktop, AKeyHasOneWindowThatKnowsTheDesktop) {
-  const auto outside = makeDesktop();
-  Desktop* known = nullptr;
-  int made = 0;
-  const auto content = [&] {
-    ++made;
-    known = desktop;
-    return Button("Close", [&] { outside->closeWindow("about"); });
-  };
-  outside->openWindow("about", content, {300, 200});
-  ASSERT_EQ(windows().size(), 1);
-  EXPECT_EQ(known, outside.get());
-  outside->openWindow("about", content, {300, 200});
-  EXPECT_EQ(windows().size(), 1);
-  EXPECT_EQ(made, 1);
-  windows().front()->close();  // by the reader
-  EXPECT_TRUE(windows().isEmpty());
-  outside->openWindow("about", content, {300, 200});
-  EXPECT_EQ(windows().size(), 1);
-  outside->closeWindow("about");
-  EXPECT_TRUE(windows().isEmpty());
-}
-
 TEST(Desktop, APopoverThatAsksForAFileIsThereForTheAnswer) {
   const auto outside = makeDesktop();
   Prop<bool> shown{true};

@@ -57,7 +57,7 @@ TEST_F(PhoneHighlights, ACardStarsAndCopiesWithoutOpening) {
   press("Add to Favourites");
   EXPECT_TRUE(stored[4].favourite);
   page.menu("Share").press("Copy");
-  EXPECT_EQ(computer.desktop.clipboard(), "“passage 5”\n— Unknown book");
+  EXPECT_EQ(computer.desktop.copied, "“passage 5”\n— Unknown book");
   page.longPress("passage 5").menu().press("Delete");
   EXPECT_TRUE(settle().has("No highlights here"));
   EXPECT_EQ(phone.path(PhoneTab::library).size(), 1u);

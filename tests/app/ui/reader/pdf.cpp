@@ -142,7 +142,7 @@ TEST_F(PdfScreen, AFingerThatRestsTakesAWordAndMoreByMoving) {
   pages->paper = {200, 30};
   Probe& window = show().with(touchMode, true);
   window.longPress("Page 1").menu().press("Copy");
-  EXPECT_EQ(computer.desktop.clipboard(), "road");
+  EXPECT_EQ(computer.desktop.copied, "road");
 
   const Rect paper = window.place("Page 1");
   const Point middle{paper.x + paper.w / 2, paper.y + paper.h / 2};
@@ -152,14 +152,14 @@ TEST_F(PdfScreen, AFingerThatRestsTakesAWordAndMoreByMoving) {
   for (const auto kind : {PointerEvent::move, PointerEvent::release})
     input.touch({.kind = kind, .at = {middle.x - paper.w / 5, middle.y}});
   window.menu().press("Copy");
-  EXPECT_EQ(computer.desktop.clipboard(), "alt road");
+  EXPECT_EQ(computer.desktop.copied, "alt road");
 }
 
 TEST_F(PdfScreen, SelectedTextIsHighlightedAndAClickEditsIt) {
   Probe& window = show();
   drag(at(50, 15), at(90, 15));
   window.key("Ctrl+C");
-  EXPECT_EQ(computer.desktop.clipboard(), "salt");
+  EXPECT_EQ(computer.desktop.copied, "salt");
   window.contextMenu("Page 1").menu("Highlight").press("Green");
   settle();
   ASSERT_EQ(fakes.library.highlights.size(), 1u);
@@ -231,7 +231,7 @@ TEST_F(PdfScreen, AnEnlargedPageIsDrawnAnewAndKeepsItsMiddle) {
   EXPECT_NEAR(at(100, 50).y, middle.y, 1);
   drag(at(60, 15), at(90, 15));
   window.key("Ctrl+C");
-  EXPECT_EQ(computer.desktop.clipboard(), "alt");
+  EXPECT_EQ(computer.desktop.copied, "alt");
   window.click({300, 24});  // the title
   EXPECT_TRUE(model->chromeVisible) << "no click would bring the controls back";
   window.key("Ctrl+0");
@@ -313,7 +313,7 @@ TEST_F(PdfScreen, ADoubleClickSelectsTheWordUnderIt) {
   window.tree().input().pointer({.kind = PointerEvent::press, .at = at(74, 12), .clicks = 2});
   window.tree().input().pointer({.kind = PointerEvent::release, .at = at(74, 12), .clicks = 2});
   window.key("Ctrl+C");
-  EXPECT_EQ(computer.desktop.clipboard(), "salt");
+  EXPECT_EQ(computer.desktop.copied, "salt");
 }
 
 TEST_F(PdfScreen, APageThatCostsTooMuchIsSaidAndTheOthersGoOn) {
