@@ -80,7 +80,6 @@ struct FieldOptions {
   bool plain = false;    // without frame or line of its own
   Action submit{};       // Return; Ctrl+Return in a field of several lines
   Binding<TextRange> selection{};
-  int longest = 0;                                    // code points; 0: no limit
   std::function<bool(const std::string&)> accepts{};  // what else would become the text is not typed; for one line
 };
 View Field(Binding<std::string> text, FieldOptions = {});

@@ -230,8 +230,7 @@ bool TextAttribute::operator==(const TextAttribute& o) const {
 }
 bool FieldAttribute::operator==(const FieldAttribute& o) const {
   const FieldOptions &a = options, &b = o.options;
-  return text == o.text && a.hint == b.hint && a.from == b.from && a.to == b.to && a.secure == b.secure &&
-         a.longest == b.longest;
+  return text == o.text && a.hint == b.hint && a.from == b.from && a.to == b.to && a.secure == b.secure;
 }
 
 View Text(std::vector<Run> runs) { return make(Kind::text, {attribute(TextAttribute{std::move(runs)})}); }

@@ -229,9 +229,7 @@ void Natives::typed(Native& n) {
   followCursor(n);
   Editor& editor = *n.editor;
   const QString typed = editor.written();
-  QString text = visible(typed, editor.many_lines);
-  const int longest = fieldOf(*n.element).options.longest;
-  if (longest > 0) text.truncate(unitsOf(text, longest));
+  const QString text = visible(typed, editor.many_lines);
   if (text != typed) {
     const int before = editor.marked().second;
     const int at = std::min(int(visible(typed.left(before), editor.many_lines).size()), int(text.size()));
