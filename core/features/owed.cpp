@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/cache/meta.h"
 #include "core/features/devices/library_files.h"
 #include "core/features/highlights/highlights.h"
 #include "core/features/library/calibre_import.h"
@@ -17,13 +18,28 @@ namespace {
 
 using core::Id;
 
+// Texts of books are read for it, while the reader's edits go on.
+void link_lost_highlights(SyncPass& pass) {
+  cache::Cache& cache = *pass.account.cache;
+  const std::string since = cache.get_meta(cache::meta::newest_stamp).value_or("");
+  core::sync::Edits links = lost_highlight_links(pass.account, pass.stop);
+  pass.edit([&] {
+    std::erase_if(links, [&](const model::SyncOp& link) {  // the reader has chosen a book meanwhile
+      const auto fields = cache.entity_state(link.entity_id).fields;
+      const auto chosen = fields.find("book_id");
+      return chosen != fields.end() && chosen->second.hlc.text() > since;
+    });
+    cache.record(std::move(links));
+  });
+}
+
 // Whether it is done, or no longer wanted. A failure leaves it for the next pass.
 bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   service::Account& account = pass.account;
   const Id id = Id::parse(one.about.substr(0, one.about.find(' ')));
   switch (kind) {
     case OwedKind::device_book: return describe_device_book(pass, one);
-    case OwedKind::lost_highlights: pass.edit([&] { link_lost_highlights(account); }); break;
+    case OwedKind::lost_highlights: link_lost_highlights(pass); break;
     case OwedKind::matched_book: pass.edit([&] { account.cache->record(settle_match(account, id)); }); break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
     case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before

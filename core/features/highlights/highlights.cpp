@@ -140,10 +140,10 @@ void delete_highlight(service::Account& account, const Id& id) {
   account.cache->record({core::sync::delete_entity("highlight", id.text())});
 }
 
-void link_lost_highlights(service::Account& account) {
+core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop) {
   const cache::Cache& cache = *account.cache;
   const std::vector<Highlight> unlinked = cache.list_highlights({.unmatched_only = true, .include_bookmarks = true});
-  if (unlinked.empty()) return;
+  if (unlinked.empty()) return {};
   const MatchIndex library(cache.list_books());
   core::sync::Edits edits;
   const auto link = [&](const Highlight& highlight, const Id& book) {
@@ -171,10 +171,10 @@ void link_lost_highlights(service::Account& account) {
   for (const auto& [book, highlights] : found) {
     std::string passages;
     for (const Highlight* highlight : highlights) passages += highlight->text + '\n';
-    if (!may_be_from(account, book, passages, {})) continue;
+    if (!may_be_from(account, book, passages, stop)) continue;
     for (const Highlight* highlight : highlights) link(*highlight, book);
   }
-  account.cache->record(std::move(edits));
+  return edits;
 }
 
 namespace {

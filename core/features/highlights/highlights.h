@@ -6,6 +6,7 @@
 #include "core/base/clock.h"
 #include "core/interface/highlights.h"
 #include "core/service/account.h"
+#include "core/sync/edits.h"
 
 // Passages and notes that the reader keeps, of books in the library and of others.
 namespace features {
@@ -28,8 +29,8 @@ model::Highlight set_highlight_tags(service::Account& account, const core::Id& i
 model::Highlight link_highlight(service::Account& account, const core::Id& id, const std::optional<core::Id>& book);
 void delete_highlight(service::Account& account, const core::Id& id);
 
-// Once a book has come or gone: links highlights whose book was deleted, or is only now in the library, to the one that
-// is like it, if there is only one.
-void link_lost_highlights(service::Account& account);
+// Once a book has come or gone: what links highlights whose book was deleted, or is only now in the library, to the
+// one that is like it, if there is only one. This may read a book's text.
+core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop);
 
 }  // namespace features

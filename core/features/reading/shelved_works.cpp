@@ -69,8 +69,9 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
     if (const auto own = find(fields, book.id); book.work_id && own != fields.end())
       said.emplace(*book.work_id, &own->second);
   for (const auto& [id, work] : works) said.emplace(id, &work);
+  const std::vector<model::BookSummary> hidden_books = account.cache->hidden_books();
   std::map<Id, core::sync::Standing> leaving;  // works, and what their hidden copies say is among it
-  for (const model::BookSummary& book : account.cache->hidden_books())
+  for (const model::BookSummary& book : hidden_books)
     if (book.work_id) leaving.emplace(*book.work_id, standing(account, *book.work_id));
 
   std::vector<ReadingEntry> entries;
@@ -102,7 +103,7 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
     if (about.title.empty()) about.title = "Untitled";
     add({id, id, false, about.title, cache::sort_key(about.title), std::move(about.authors)}, nullptr);
   };
-  for (const model::BookSummary& book : account.cache->hidden_books())
+  for (const model::BookSummary& book : hidden_books)
     if (book.work_id) add_work(*book.work_id, {book.metadata.title, model::author_names(book.metadata)});
   for (const auto& [id, work] : works) add_work(id, core::sync::read_snapshot(work).value_or(model::WorkSnapshot()));
   return entries;

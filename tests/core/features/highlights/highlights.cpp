@@ -124,7 +124,7 @@ TEST_F(Highlights, WaitForTheirBookThoughThereIsOneOfALikeName) {
     get(clients.core->deleteBooks({book}));
     EXPECT_EQ(get(client.highlight(mark)).book_id, std::nullopt) << title;
     const Id again = add_book({{"title", title}});
-    features::link_lost_highlights(*core.accounts.current());
+    cache().record(features::lost_highlight_links(*core.accounts.current(), {}));
     EXPECT_EQ(get(client.highlight(mark)).book_id, again) << title;
   }
 }
@@ -141,7 +141,7 @@ TEST_F(Highlights, FindTheirBookWhenItComesUnlessTheReaderWantsNone) {
   get(client.linkHighlight(ids[1], add_book({{"title", "Persuasion"}})));
   get(client.linkHighlight(ids[1], {}));
   const Id emma = add_book({{"title", "Emma"}});
-  features::link_lost_highlights(*core.accounts.current());
+  cache().record(features::lost_highlight_links(*core.accounts.current(), {}));
   EXPECT_EQ(get(client.highlight(ids[0])).book_id, emma);
   EXPECT_EQ(get(client.highlight(ids[1])).book_id, std::nullopt);
 }

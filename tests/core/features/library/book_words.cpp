@@ -50,8 +50,8 @@ TEST_F(Clippings, OfATranslationStayWithoutABookUntilItsTextIsThere) {
   const core::Id book = import(english);
   EXPECT_EQ(book_of(german), std::nullopt);
   EXPECT_EQ(book_of(english.substr(0, 150)), book);
-  EXPECT_EQ(book_of("Momo!"), book);                         // too few words to tell
-  features::link_lost_highlights(*core.accounts.current());  // as when another book has come
+  EXPECT_EQ(book_of("Momo!"), book);                                             // too few words to tell
+  cache().record(features::lost_highlight_links(*core.accounts.current(), {}));  // as when another book has come
   EXPECT_EQ(book_now(german), std::nullopt);
 }
 
