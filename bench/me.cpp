@@ -1,5 +1,5 @@
-// Asks who is signed in: one after the other beside the same requests without the program's floors between, and up to
-// 200 at once of a service that takes 20 ms for its answer.
+// Asks who is signed in: one after the other beside the same requests from a worker without the program's floors
+// between, and up to 200 at once of a service that takes 20 ms for its answer.
 #include <atomic>
 #include <thread>
 #include <vector>
@@ -23,8 +23,12 @@ int main() {
     };
     return bench::best(calls, 30);
   };
-  const double bare = time_of([&] { desk.core.api.http().send({.url = desk.server.url("/v1/me")}, {}).all({}); });
-  bench::report("me, 300 one after the other", time_of([&] { desk.loop.result(client.me()).value(); }), bare, 1.3);
+  const double bare = time_of([&] {
+    desk.loop.result(core::Call<std::string>(desk.core.workers, [&](const core::Stop& stop) {
+      return desk.core.api.http().send({.url = desk.server.url("/v1/me")}, stop).all(stop);
+    }));
+  });
+  bench::report("me, 300 one after the other", time_of([&] { desk.loop.result(client.me()).value(); }), bare, 1.2);
 
   delay = 20ms;
 
