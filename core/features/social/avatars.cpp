@@ -77,19 +77,23 @@ std::string avatar(const Context& context, const std::string& url, const core::S
   net::Request request{.url = url};
   if (kept && !kept->etag.empty()) request.headers.push_back({"If-None-Match", kept->etag});
   const api_client::ApiClient& api = context.core.api;
-  net::Response response = api.http().following(5, api.base().scheme == "https").waiting(15s).send(request, stop);
-  if (response.ok()) {
-    const std::string* const etag = response.headers.find("ETag");
-    kept = {0, etag ? *etag : "", response.all(stop, largest_picture)};
-    check_picture(kept->bytes);
-  } else if (response.status != 304 || !kept) {
-    throw api_client::ApiError::refusal(response.status);
-  }
+  try {
+    net::Response response = api.http().following(5, api.base().scheme == "https").waiting(15s).send(request, stop);
+    if (response.ok()) {
+      const std::string* const etag = response.headers.find("ETag");
+      kept = {0, etag ? *etag : "", response.all(stop, largest_picture)};
+      check_picture(kept->bytes);
+    } else if (response.status != 304 || !kept) {
+      throw api_client::ApiError::refusal(response.status);
+    }
 
-  const std::string* const control = response.headers.find("Cache-Control");
-  const std::string rules = control ? core::lower_ascii(*control) : "";
-  kept->fresh_until = now + seconds_allowed(rules);
-  if (!rules.contains("no-store")) keep(file, *kept);
+    const std::string* const control = response.headers.find("Cache-Control");
+    const std::string rules = control ? core::lower_ascii(*control) : "";
+    kept->fresh_until = now + seconds_allowed(rules);
+    if (!rules.contains("no-store")) keep(file, *kept);
+  } catch (const core::Failure& failure) {
+    if (!kept || failure.error().category != core::ErrorCategory::unavailable) throw;
+  }
   return kept->bytes;
 }
 

@@ -5,7 +5,6 @@
 // The reader's notifications, and the ways by which the service sends them.
 namespace features {
 
-// Without those of a kind that this program does not know.
 model::NotificationPage notification_page(const Asking& service, const std::optional<std::string>& cursor);
 std::uint64_t unread_notifications(const Asking& service);
 void mark_notifications_read(const Asking& service, const std::optional<core::Id>& up_to);

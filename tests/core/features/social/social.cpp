@@ -346,6 +346,9 @@ TEST_F(Social, APictureIsAskedForAgainOnlyWhenItIsNoLongerFresh) {
     EXPECT_EQ(seen(), request);
     clock.advance(40s);
   }
+  clock.advance(1min);
+  fail("GET " + ann + "/avatar", 503);
+  EXPECT_EQ(loop.result(social.avatar(url)), picture) << "nobody loses their face while the service is away";
   EXPECT_FALSE(loop.result(social.avatar(social.avatarURL("nobody", 0).value())));
 
   on("GET " + ann + "/avatar", [](Visit& visit, const std::string&) { visit.answer(200, "<svg/>"); });
