@@ -1,6 +1,8 @@
 // The sidebar's "Lore": the books and series that have some.
 #include <algorithm>
 
+#include "app/ui/design/in_sight.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/lore/parts.h"
 
 namespace app {
@@ -44,9 +46,8 @@ class LoreDirectory final : public Place {
     const View intro = Text("Characters, places and events of the books you read, never past where you are.")
                            .font(Subheadline)
                            .color(QvlColor::inkSecondary);
-    return LoreColumn({intro, groups()}).id(kind).task(*library.sync.returns, [this] {
-      if ((!entries_.peek() || failed_.peek()) && !refresh_.isLoading.peek()) refresh_.run();
-    });
+    const std::pair readAgainAt(*library.sync.returns, *library.get<LibraryChanges>().count);
+    return whileInSight(LoreColumn({intro, groups()}).id(kind), readAgainAt, [this] { refresh_.run(); });
   }
 
  private:

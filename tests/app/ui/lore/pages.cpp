@@ -42,6 +42,14 @@ TEST_F(LorePages, TheDirectoryLeadsToAPageThatFiltersUnfoldsAndHandsOnItsPositio
   EXPECT_TRUE(window.has("Rook, opens its entry"));
 }
 
+TEST_F(LorePages, WhoComesBackToTheDirectoryFindsABookThatHasComeSince) {
+  library.navigation.goTo({"lore"}), rest();
+  fakes.lore.directory_answer.push_back({{false, fakes::id(2), "Emma"}, "1 book", true});
+  library.navigation.goTo({}), rest();
+  library.navigation.goTo({"lore"}), rest();
+  EXPECT_TRUE(window.has("Emma, 1 book"));
+}
+
 TEST_F(LorePages, ASearchWaitsForAPauseAndOnlyTheLastOneShows) {
   openSeries(), calls();
   for (const char* text : {"p", "pe", " pell "}) window.type("lore-search", text), computer.wait(249ms);
