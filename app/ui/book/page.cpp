@@ -79,33 +79,33 @@ View sectionIndex(BookPageModel& page, const std::vector<Part>& parts) {
 
 class BookPage final : public Page, public std::enable_shared_from_this<BookPage> {
  public:
-  BookPage(LibraryModel& library, const core::Id& book) : model_(library, book) {}
+  BookPage(LibraryModel& library, const core::Id& book) : model_(std::make_shared<BookPageModel>(library, book)) {}
 
-  std::string key() const override { return "book/" + model_.bookID.text(); }
-  std::string title() const override { return *model_.data ? displayTitle(model_.data->book) : ""; }
-  bool isOf(const core::Id& book) const override { return book == model_.bookID; }
+  std::string key() const override { return "book/" + model_->bookID.text(); }
+  std::string title() const override { return *model_->data ? displayTitle(model_->data->book) : ""; }
+  bool isOf(const core::Id& book) const override { return book == model_->bookID; }
   View view() override {
-    return onSight(Body{shared_from_this()}, [&library = model_.library, book = model_.bookID.text()] {
+    return onSight(Body{shared_from_this()}, [&library = model_->library, book = model_->bookID.text()] {
       if (!library.navigation.phone) library.browse.selectedBooks = Ids{book};  // its details stand beside it
     });
   }
   void refresh() override {
-    if (*model_.data) reloadCommunity(model_.library, model_.data->book.work_id);
-    model_.library.sync.syncNow();
+    if (*model_->data) reloadCommunity(model_->library, model_->data->book.work_id);
+    model_->library.sync.syncNow();
   }
 
   View tools() override {
-    if (!*model_.data) return {};
-    if (qvlPhone) return PhoneBookTools({shared_from_this(), &model_});
-    LibraryModel& library = model_.library;
-    const core::Id book = model_.bookID;
-    const std::vector<Part>& parts = model_.data->sections;
+    if (!*model_->data) return {};
+    if (qvlPhone) return PhoneBookTools(model_);
+    LibraryModel& library = model_->library;
+    const core::Id book = model_->bookID;
+    const std::vector<Part>& parts = model_->data->sections;
     const auto jump = [self = shared_from_this()](Part part) {
-      return Button(titleOf(part), [self, part] { self->model_.jump = titleOf(part); });
+      return Button(titleOf(part), [self, part] { self->model_->jump = titleOf(part); });
     };
     return Group({If(!wide_ && parts.size() > 2,
                      [&] { return Menu(Icon("list.bullet.indent"), ForEach(parts, jump)).label("Sections"); }),
-                  BookShareTool(library, model_.data->book),
+                  BookShareTool(library, model_->data->book),
                   Button(Icon("pencil"), [&library, book] { library.editing.editDetails(book); })
                       .label("Edit Details")
                       .tooltip("Edit this book's details in the inspector"),
@@ -118,9 +118,9 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
   struct Body {
     std::shared_ptr<BookPage> page;  // a closed page is still drawn while it leaves
     View body() const {
-      BookPageModel& model = page->model_;
+      BookPageModel& model = *page->model_;
       const auto parts = [page = page](bool wide) {
-        Views all = content(page->model_, wide);
+        Views all = content(*page->model_, wide);
         all.front() = all.front().task(wide, [page, wide] { page->wide_ = wide; }).id(titleOf(Part::overview));
         return all;
       };
@@ -135,7 +135,7 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
     }
   };
 
-  BookPageModel model_;
+  const std::shared_ptr<BookPageModel> model_;
   Prop<bool> wide_{true};
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/library/posts.h"
 #include "app/ui/reader/place.h"
 #include "app/ui/reading/reads_model.h"
 #include "core/interface/book_page.h"
@@ -54,11 +55,12 @@ void BookPageModel::useFileValue(const std::string& field) {
   changeField(library.clients.book_page->useFileValue(bookID, field));
 }
 
+// What is changed here arrives though the page closes.
 void BookPageModel::changeField(core::Call<model::BookSummary> change) {
-  job_.run(std::move(change), [this](const core::Result<model::BookSummary>& book) {
-    if (!book) return void(linkError = book.error());
-    library.reload();
-  });
+  const auto changed = [](BookPageModel* page, const core::Result<model::BookSummary>& book) {
+    book ? page->library.reload() : page->linkError.set(book.error());
+  };
+  library.get<Posts>().run(weak_from_this(), std::move(change), changed);
 }
 
 void BookPageModel::confirmSuggestion() { link(&BookPageClient::confirmLinkSuggestion); }
@@ -69,18 +71,21 @@ void BookPageModel::link(core::Call<void> (BookPageClient::*change)(core::Id)) {
   if (isLinking.peek()) return;
   isLinking = true;
   library.get<AllReads>().saveNoteOf(bookID);
-  job_.run((library.clients.book_page->*change)(bookID), [this](const core::Result<void>& done) {
-    if (!done) {
-      isLinking = false;
-      if (done.error().is_cancelled()) return;
-      linkError = done.error();  // stands among the details, far from most buttons
-      return library.toasts.failure(model::optimistic_failure("change the match", done.error()));
-    }
-    linkError = std::nullopt;
-    is_link_changed_ = true;
-    page_.changing()();  // an answer that is on its way has the old link
-    library.reload();
-  });
+  library.get<Posts>().run(weak_from_this(), (library.clients.book_page->*change)(bookID),
+                           [](BookPageModel* page, const core::Result<void>& done) { page->linked(done); });
+}
+
+void BookPageModel::linked(const core::Result<void>& done) {
+  if (!done) {
+    isLinking = false;
+    if (done.error().is_cancelled()) return;
+    linkError = done.error();  // stands among the details, far from most buttons
+    return library.toasts.failure(model::optimistic_failure("change the match", done.error()));
+  }
+  linkError = std::nullopt;
+  is_link_changed_ = true;
+  page_.changing()();  // an answer that is on its way has the old link
+  library.reload();
 }
 
 }  // namespace app

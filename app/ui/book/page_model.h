@@ -8,7 +8,7 @@
 namespace app {
 
 // The page of a book of the library. What belongs to its work is shown by views that go with the work's id.
-class BookPageModel {
+class BookPageModel : public std::enable_shared_from_this<BookPageModel> {
  public:
   static constexpr std::uint32_t highlightPreview = 3;
   BookPageModel(LibraryModel&, core::Id book);
@@ -36,10 +36,10 @@ class BookPageModel {
   void take(core::Result<model::BookPage>);
   void changeField(core::Call<model::BookSummary>);
   void link(core::Call<void> (interface::BookPageClient::*)(core::Id));
+  void linked(const core::Result<void>&);
 
   bool is_link_changed_ = false;  // and the page does not show it yet
   Refresh page_, highlights_;
-  Job job_;
 };
 
 }  // namespace app

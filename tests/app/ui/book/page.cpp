@@ -48,6 +48,18 @@ TEST_F(BookPages, AFailedMatchIsToldWhereverItsButtonStands) {
   EXPECT_FALSE(window.has("Yes, Match It"));
 }
 
+TEST_F(BookPages, AChangeOfTheMatchGoesOnThoughThePageCloses) {
+  suggest();
+  fakes.library.errors["confirmLinkSuggestion"] = {core::ErrorCategory::unavailable, "Away."};
+  fakes.library.hold("confirmLinkSuggestion");
+  open();
+  window.press("Yes, Match It").press("Back");
+  rest();
+  EXPECT_EQ(top(), "");
+  fakes.library.release("confirmLinkSuggestion");
+  loop.until([&] { return settle(window), window.text().contains("Couldn't change the match."); });
+}
+
 TEST_F(BookPages, FollowsChangesAndClosesWithItsBook) {
   fakes.library.book(id).metadata.description = "One.\n\nTwo.\n\nThree.";
   fakes.library.book(id).genres = {"Sea Stories"};
