@@ -1,6 +1,5 @@
 #include "app/ui/design/links.h"
 
-#include <algorithm>
 #include <cstdint>
 #include <utility>
 
@@ -40,20 +39,20 @@ static std::string decoded(std::string_view text) {
   return core::is_utf8(out) ? out : std::string(text);
 }
 
-static std::string schemeOf(std::string_view address) {
-  return core::lower(address.substr(0, std::min(address.find(':'), address.size())));
+static std::string schemeOf(std::string_view address) {  // "https:"; empty: none
+  return core::lower(address.substr(0, address.find(':') + 1));
 }
 
 std::optional<std::string> webLink(std::string_view address) {
   address = core::trim(address);
   const std::string scheme = schemeOf(address);
-  if ((scheme != "http" && scheme != "https") || linkDestination(address).empty()) return {};
+  if ((scheme != "http:" && scheme != "https:") || linkDestination(address).empty()) return {};
   return encoded(address);
 }
 
 std::optional<std::string> bookLink(std::string_view address) {
   address = core::trim(address);
-  if (schemeOf(address) != "mailto") return webLink(address);
+  if (schemeOf(address) != "mailto:") return webLink(address);
   if (linkDestination(address).empty()) return {};
   const std::size_t question = address.find('?');
   std::string mail(address.substr(0, question));
@@ -70,10 +69,10 @@ std::optional<std::string> bookLink(std::string_view address) {
 
 std::string linkDestination(std::string_view address) {
   const std::string scheme = schemeOf(address);
-  if (scheme == "mailto") return decoded(address.substr(7, address.find('?') - 7));
-  address.remove_prefix(std::min(scheme.size(), address.size()));
-  if (!address.starts_with("://")) return {};
-  std::string_view host = address.substr(3);
+  if (scheme == "mailto:") return decoded(address.substr(7, address.find('?') - 7));
+  address.remove_prefix(scheme.size());
+  if (!address.starts_with("//")) return {};
+  std::string_view host = address.substr(2);
   host = host.substr(0, host.find_first_of("/?#\\"));
   if (const std::size_t user = host.rfind('@'); user != host.npos) host.remove_prefix(user + 1);
   return std::string(host.starts_with('[') ? host.substr(0, host.find(']') + 1) : host.substr(0, host.find(':')));
@@ -81,7 +80,7 @@ std::string linkDestination(std::string_view address) {
 
 LinkQuestion askBeforeOpening(std::string_view address) {
   const std::string where = linkDestination(address);
-  if (schemeOf(address) == "mailto") return {"This book links to an email to " + where + ".", "Write Email"};
+  if (schemeOf(address) == "mailto:") return {"This book links to an email to " + where + ".", "Write Email"};
   return {"This book links to " + where + ".", "Open in Browser"};
 }
 

@@ -22,6 +22,7 @@ TEST(Links, OnlyWebPagesAndFromBooksAlsoMailsMayBeOpened) {
       {"tel:123", {}, {}, ""},
       {"example.org", {}, {}, ""},
       {"", {}, {}, ""},
+      {"mailto", {}, {}, ""},
       {"mailto:", {}, {}, ""},
       {"mailto:?subject=x", {}, {}, ""},
       {"MAILTO:ann%40example.org?cc=eve@example.org&Subject=Hi%20there&attach=/etc/passwd&body=a%26b",
