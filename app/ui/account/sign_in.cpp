@@ -1,12 +1,11 @@
 #include "app/ui/account/sign_in.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "app/ui/account/form_controls.h"
 #include "app/ui/account/social_buttons.h"
 #include "app/ui/design/looks.h"
-#include "app/ui/design/placeholder.h"
+#include "app/ui/design/samples.h"
 #include "core/model/web_site.h"
 
 namespace app {
@@ -15,32 +14,15 @@ using Screen = AuthModel::Screen;
 
 // --- Welcome
 
-// Like cards in a hand, the middle one on top.
-static View BookFan(const std::vector<std::pair<std::string, std::string>>& books, double width) {
-  const double height = width / QvlTokens::coverAspect, middle = double(books.size() - 1) / 2;
-  Views covers;
-  for (std::size_t i = 0; i < books.size(); ++i) {
-    const double d = double(i) - middle;
-    covers.push_back(View(CoverPlaceholder{books[i].first, books[i].second})
-                         .frame(width, height)
-                         .with(qvlCoverStyle(width))
-                         .rotation(9 * d, Bottom)
-                         .offset(width * d * 0.42, std::abs(d) * 10));
-  }
-  const auto top = covers.begin() + std::lround(middle);
-  std::rotate(top, top + 1, covers.end());
-  return ZStack(std::move(covers)).frame(Ideal, height + 24).silent();
-}
-
 static View hero(double art) {  // 0: without covers
   return VStack({.gap = 0},
                 {Spacer(24),
                  If(art > 0,
                     [art] {
-                      return BookFan({{"Persuasion", "Jane Austen"},
-                                      {"Middlemarch", "George Eliot"},
-                                      {"Little Women", "Louisa May Alcott"}},
-                                     art)
+                      return View(BookFanArt{{{"Persuasion", "Jane Austen"},
+                                              {"Middlemarch", "George Eliot"},
+                                              {"Little Women", "Louisa May Alcott"}},
+                                             art})
                           .padding(Bottom, art > 100 ? 32 : 24);
                     }),
                  Text("Quarrendel")
