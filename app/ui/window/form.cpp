@@ -19,14 +19,12 @@ using model::MetadataInput;
 // --- Above the fields
 
 struct Header {  // stands still while somebody types below
-  LibraryModel* library;
   model::BookSummary book;
   View body() const;
   bool operator==(const Header&) const = default;
 };
 
 View Header::body() const {
-  static_cast<void>(*library->browse.version);  // progress comes with the list
   const auto type = book.media_type;
   const auto note = model::protection_note(book);
   const View facts = Group(
@@ -142,7 +140,7 @@ View MetadataForm::body() const {
   const model::BookSummary& book = editor->book;
   const std::string genres = core::joined(book.genres);
   const View sections = Group(
-      {Section({}, {Header{&library, book}}), community(library, book),
+      {Section({}, {Header{book}}), community(library, book),
        If(!onSave, [&] { return Group({BookDevicesSection(library, book.id), BookReadingSection(library, book.id)}); }),
        BookHighlightsSection(library, book.id), details(*editor),
        If(!genres.empty(),
