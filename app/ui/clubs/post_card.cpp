@@ -134,8 +134,7 @@ View ClubPostCard::body() const {
               [] { return Label("Hidden by a moderator", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
            text, spoilerButtons(post.body, revealed.bind()), quote, foot})
           .padding(12)
-          .with(qvlFill(post.pending() ? QvlColor::well.opacity(0.5) : QvlColor::surface, QvlShape::tile))
-          .opacity(post.pending() && !post.refusal ? 0.6 : 1);
+          .with(qvlFill(post.pending() ? QvlColor::well.opacity(0.5) : QvlColor::surface, QvlShape::tile));
   const View rail = If(isReply, [] { return Filled(capsule(), QvlColor::rule).frame(2).padding(Leading, 32); });
   const View card = panel.padding(Leading, isReply ? 46 : 0)
                         .overlay(rail, Leading, false)
