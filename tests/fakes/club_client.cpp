@@ -464,7 +464,7 @@ auto FakeClubClient::createClubInviteLink(Id club, std::string name, model::Crea
     -> Call<model::ClubInviteShare> {
   return library_.later("createClubInviteLink", [&] {
     const Id id = library_.new_id();  // its text is the code
-    const std::string path = "/clubs/join/" + id.text(), url = model::club_share_url(path);
+    const std::string path = "/clubs/join/" + id.text(), url = model::public_page(path);
     links[club].push_back({id, id.text(), path, id.text().substr(32), me, "2024-03-05T10:00:00Z",
                            "2024-03-12T10:00:00Z", 0, wish.max_uses});
     return model::ClubInviteShare{links[club].back(), path, url, "Join " + name + " on Quarrendel: " + url};

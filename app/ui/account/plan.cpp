@@ -29,11 +29,6 @@ struct PlanModel final : AccountModel {
   Refresh loading;
 };
 
-std::string planPage() {
-  const std::string base = model::public_web_base();
-  return base.substr(0, base.find_last_not_of('/') + 1) + "/settings/plan";
-}
-
 bool isOverQuota(const AccountPlan& plan) { return plan.used_bytes > plan.quota_bytes; }
 
 View PlanRows(const AccountPlan& plan, Desktop& desktop) {
@@ -48,7 +43,7 @@ View PlanRows(const AccountPlan& plan, Desktop& desktop) {
               If(plan.purchasable,
                  [&] {
                    return Button(plan.plan == "free" ? "Upgrade…" : "Change Plan…",
-                                 [&desktop] { desktop.openAddress(planPage()); });
+                                 [&desktop] { desktop.openAddress(model::public_page("/settings/plan")); });
                  })})
       .padding(Vertical, 4);
 }

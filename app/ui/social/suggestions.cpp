@@ -88,12 +88,11 @@ static View invite(SocialModel& social) {
   const auto me = social.myProfileSummary();
   const std::string text =
       me ? "I'm @" + me->handle + " on Quarrendel — come read with me." : "Come read with me on Quarrendel.";
-  const std::string base = model::public_web_base();
-  if (!me || base.empty()) return ShareButton(label, [text] { return std::vector<Drag>{{.text = text}}; });
+  if (!me) return ShareButton(label, [text] { return std::vector<Drag>{{.text = text}}; });
   return RichShareButton{.card = {.kind = "Reader",
                                   .title = "Join me on Quarrendel",
                                   .subtitle = "@" + me->handle,
-                                  .address = base + (base.ends_with('/') ? "@" : "/@") + me->handle,
+                                  .address = model::public_page("/@" + me->handle),
                                   .message = text},
                          .art = {.other = AvatarView{me->display_name, me->handle, 190}},
                          .label = label};

@@ -130,12 +130,8 @@ void TimelineModel::saveQuote(const TimelineEntry& entry) {
        }});
 }
 
-std::optional<std::string> TimelineModel::shareURL(const model::FeedItem& item) const {
-  std::string base = model::public_web_base();
-  if (base.empty()) return {};
-  if (base.ends_with('/')) base.pop_back();
-  const std::string path = model::timeline_actions(item).share_path;
-  return base + (path.starts_with('/') ? "" : "/") + path;
+std::string TimelineModel::shareURL(const model::FeedItem& item) const {
+  return model::public_page(model::timeline_actions(item).share_path);
 }
 
 // --- Taking away

@@ -50,9 +50,10 @@ Commands waysOn(TimelineModel& model, const model::TimelineEntry& entry) {
     all.push_back(
         {"View Profile", "person.crop.circle", [&model, who = entry.actor.handle] { model.openProfile(who); }});
   }
-  const model::TimelineRow* const row = model.row(entry.main_id);
-  if (const auto address = row ? model.shareURL(row->item) : std::nullopt)
-    all.push_back({"Copy Link", "link", [&model, address] { model.library.surroundings.desktop.copy(*address); }});
+  if (const model::TimelineRow* row = model.row(entry.main_id))
+    all.push_back({"Copy Link", "link", [&model, address = model.shareURL(row->item)] {
+                     model.library.surroundings.desktop.copy(address);
+                   }});
   return all;
 }
 

@@ -101,7 +101,7 @@ class TimelineModel final : public AccountModel {
   void wantToRead(const core::Id& work);
   bool isSaved(const model::TimelineEntry&) const;  // also while it is being saved
   void saveQuote(const model::TimelineEntry&);
-  std::optional<std::string> shareURL(const model::FeedItem&) const;
+  std::string shareURL(const model::FeedItem&) const;
 
   void hide(const model::TimelineEntry&);
   void mute(const std::string& handle) { social.setMuted(handle, true); }

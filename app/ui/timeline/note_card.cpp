@@ -138,9 +138,8 @@ View NoteShareButton(TimelineModel& model, const model::FeedItem& item) {
   if (const auto object = feedShareObject(item))
     return View(RichShareButton{shareCard(model::share_card(*object)), {.title = model::work_title(item)}, symbol})
         .buttonLook(PlainButton);
-  std::vector<Drag> things{{.text = shareText(item)}};
-  if (const auto address = model.shareURL(item))
-    things = {{.text = *address}, {.text = shareText(item) + '\n' + *address}};
+  const std::string address = model.shareURL(item);
+  const std::vector<Drag> things{{.text = address}, {.text = shareText(item) + '\n' + address}};
   return ShareButton(symbol, [things] { return things; }).buttonLook(PlainButton).fixed();
 }
 

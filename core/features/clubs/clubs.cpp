@@ -491,7 +491,7 @@ class ClubFeature final : public interface::ClubClient {
       if (wish.max_uses == 0u) throw invalid("max_uses", "Allow at least one use.");
       const auto link = service.write<model::ClubInviteLink>("POST", club_path(club, "/invite-links"), wish);
       const std::string path = link.path.value_or("/clubs/join/" + link.token.value_or("")),
-                        url = model::club_share_url(path);
+                        url = model::public_page(path);
       return model::ClubInviteShare{link, path, url, "Join " + name + " on Quarrendel: " + url};
     });
   }

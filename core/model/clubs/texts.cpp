@@ -130,12 +130,6 @@ SharedClub shared_club(const Club& club) {
           club.current_pick ? std::optional(club.current_pick->work.title) : std::nullopt};
 }
 
-std::string club_share_url(std::string_view path) {
-  std::string url = public_web_base();
-  url.erase(url.find_last_not_of('/') + 1);
-  return url.append(path.starts_with('/') ? "" : "/").append(path);
-}
-
 std::optional<Id> parse_club_page_link(std::string_view input) {
   const std::size_t start = input.find("/clubs/");
   if (start == input.npos || input.contains("/clubs/join/")) return {};

@@ -28,8 +28,7 @@ std::optional<std::string> friends_text(const ClubFriends& friends);   // "Ana, 
 std::optional<std::string> match_text(const DiscoveredClub& found);    // "Reading Emma by Jane Austen"
 std::optional<std::string> club_search_query(std::string_view typed);  // nothing: there is nothing to look for
 
-SharedClub shared_club(const Club& club);           // for share_card
-std::string club_share_url(std::string_view path);  // on the web site
+SharedClub shared_club(const Club& club);  // for share_card
 std::optional<Id> parse_club_page_link(std::string_view input);
 
 }  // namespace model

@@ -110,6 +110,12 @@ ShareCardData card_of(const SharedProfile& profile) {
   return card;
 }
 
+std::string page_of(std::string_view base, std::string_view path) {
+  return std::string(base.substr(0, base.find_last_not_of('/') + 1))
+      .append(path.starts_with('/') ? "" : "/")
+      .append(path);
+}
+
 }  // namespace
 
 std::string public_web_base() {
@@ -118,9 +124,11 @@ std::string public_web_base() {
   return url ? url->text() : web_page("");
 }
 
+std::string public_page(std::string_view path) { return page_of(public_web_base(), path); }
+
 ShareCardData share_card(const ShareObject& object, std::string_view base) {
   ShareCardData card = std::visit([](const auto& shared) { return card_of(shared); }, object);
-  card.url.insert(0, base.substr(0, base.find_last_not_of('/') + 1));
+  card.url = page_of(base, card.url);
   return card;
 }
 

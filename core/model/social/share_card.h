@@ -73,6 +73,7 @@ struct ShareCardData {
 };
 
 std::string public_web_base();  // QVL_PUBLIC_WEB_BASE if that is an address, else the service's web site
+std::string public_page(std::string_view path);  // there
 ShareCardData share_card(const ShareObject& object, std::string_view base = public_web_base());
 
 std::uint32_t cloth_index(std::string_view id);

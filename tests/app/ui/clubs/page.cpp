@@ -342,12 +342,12 @@ TEST_F(ClubScreen, InvitationsAreAnsweredAndClubsFoundAndJoined) {
 
 TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   const core::Id club = reading({});
-  EXPECT_TRUE(openLink(library, model::club_share_url("/clubs/join/" + code)));
+  EXPECT_TRUE(openLink(library, model::public_page("/clubs/join/" + code)));
   EXPECT_TRUE(says("This link doesn't work") && says("has expired"));
   window.sheet().press("Close");
 
   service.links[club] = {{.token = code}};
-  const std::string pasted = "Join Night Owls: " + model::club_share_url("/clubs/join/" + code);
+  const std::string pasted = "Join Night Owls: " + model::public_page("/clubs/join/" + code);
   ExploreModel explore(library);
   explore.text = pasted;
   EXPECT_EQ(explore.text, "") << "else the next key would open it again";
@@ -364,7 +364,7 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   EXPECT_EQ(names(list.mine()), Texts{"Night Owls"});
 
   library.navigation.goTo({});
-  openLink(library, model::club_share_url("/clubs/" + club.text()));
+  openLink(library, model::public_page("/clubs/" + club.text()));
   EXPECT_EQ(top(), "club/" + club.text());
 }
 
