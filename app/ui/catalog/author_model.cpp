@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/interface/book_page.h"
+#include "core/model/timeline/texts.h"
 
 namespace app {
 
@@ -85,9 +86,7 @@ bool AuthorPageModel::isAffectedBy(const model::CatalogUpdated& change) const {
 }
 
 static std::string readersText(std::uint32_t count) {
-  std::string digits = std::to_string(count);
-  for (std::size_t at = digits.size(); at > 3;) digits.insert(at -= 3, ",");
-  return digits + (count == 1 ? " reader" : " readers");
+  return model::grouped(count) + (count == 1 ? " reader" : " readers");
 }
 
 std::optional<std::string> AuthorPageModel::statsLine() const {

@@ -5,13 +5,12 @@
 #include "core/base/words.h"
 #include "core/model/social/import_texts.h"
 #include "core/model/social/rating.h"
+#include "core/model/social/share_card.h"
 
 namespace app {
 
 static View Rating(std::uint8_t halfStars) {
-  std::string stars;
-  for (int i = 0; i < halfStars / 2; ++i) stars += "★";
-  return Text(stars + (halfStars % 2 ? "½" : "")).label(model::rating_label(halfStars));
+  return Text(model::star_glyphs(halfStars)).label(model::rating_label(halfStars));
 }
 
 static View ImportRowView(const model::ImportedRow& row, Action fix) {

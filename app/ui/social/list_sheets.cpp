@@ -27,9 +27,9 @@ struct ListEditorView {
     const Views sections{
         Section({},
                 {FormField("Title", Field(form->title.bind(), {.submit = save}).label("Title").defaultFocus()),
-                 If(form->issue("title"), IssueLabel),
+                 IssueOf(form->issues, "title"),
                  FormField("Description", Field(form->description.bind(), {.from = 3, .to = 8}).label("Description")),
-                 If(form->issue("description"), IssueLabel)}),
+                 IssueOf(form->issues, "description")}),
         Section("Who can see it", {Picker({}, form->audience.bind(), audiences, PickerLook::lines).label("Audience")})};
     return saving(form->editing ? "Edit List" : "New List", sections, form->isSaving, form->canSave(), save)
         .guardInput(form->hasChanges());

@@ -210,7 +210,7 @@ void ListDetailModel::dropMoves(const core::CoreError& error) {
 ListEditorModel::ListEditorModel(Lists& all, std::optional<BookList> list, Saved saved)
     : editing(std::move(list)), all_(all), saved_(std::move(saved)) {
   if (editing) follow(*editing);
-  const auto validate = [this] { issues_ = model::validate_list(input()); };
+  const auto validate = [this] { issues = model::validate_list(input()); };
   title.react(validate);
   description.react(validate);
 }
@@ -223,13 +223,8 @@ void ListEditorModel::follow(const BookList& list) {
   title = mine.title, description = mine.description, audience = *mine.audience;
 }
 
-std::optional<std::string> ListEditorModel::issue(std::string_view field) const {
-  const auto found = std::ranges::find(*issues_, field, &core::FieldIssue::field);
-  return found == issues_->end() ? std::nullopt : std::optional(found->message);
-}
-
 void ListEditorModel::save() {
-  issues_ = model::validate_list(input());
+  issues = model::validate_list(input());
   if (!canSave()) return;
   isSaving = true;
   const auto handle = all_.social.myHandle();
@@ -259,7 +254,7 @@ void ListEditorModel::sent(const core::Result<BookList>& list) {
     if (list.error().is_cancelled()) return;
     may_be_there_ = !editing;
     all_.editor.giveBack(shared_from_this());
-    return list.error().issues.empty() ? all_.social.handle(list.error()) : issues_.set(list.error().issues);
+    return list.error().issues.empty() ? all_.social.handle(list.error()) : issues.set(list.error().issues);
   }
   all_.editor.close(this);
   all_.changed(list->id);

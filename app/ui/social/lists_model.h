@@ -90,12 +90,12 @@ class ListEditorModel : public std::enable_shared_from_this<ListEditorModel> {
   const std::optional<model::BookList> editing;  // none: it is a new one
   Prop<std::string> title{}, description{};
   Prop<model::Audience> audience{model::Audience::private_};
+  Prop<std::vector<core::FieldIssue>> issues{};  // none before anything was typed
   Prop<bool> isSaving{false};
 
   bool hasChanges() const { return !isSaving && input() != *seen_; }  // that closing would lose
   bool canSave() const { return model::validate_list(input()).empty() && !isSaving; }
-  std::optional<std::string> issue(std::string_view field) const;  // none before anything was typed
-  void follow(const model::BookList& now);                         // in what the reader has not changed
+  void follow(const model::BookList& now);  // in what the reader has not changed
   void save();
 
  private:
@@ -107,7 +107,6 @@ class ListEditorModel : public std::enable_shared_from_this<ListEditorModel> {
   const Saved saved_;
   Prop<model::ListInput> seen_{{"", "", model::Audience::private_}};
   bool may_be_there_ = false;  // a new list whose answer was lost
-  Prop<std::vector<core::FieldIssue>> issues_{};
 };
 
 // The note of a book in a list. Its sheet closes when the service has it.

@@ -1,7 +1,5 @@
 #include "app/ui/social/profile_form.h"
 
-#include <algorithm>
-
 #include "app/ui/design/looks.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/model.h"
@@ -33,11 +31,6 @@ bool ProfileFormModel::holds(const model::ProfileInput& other) const {
 
 bool ProfileFormModel::hasChanges() const { return !isSaving && !holds(seen_); }
 
-std::optional<std::string> ProfileFormModel::issue(std::string_view field) const {
-  const auto found = std::ranges::find(*issues, field, &core::FieldIssue::field);
-  return found == issues->end() ? std::nullopt : std::optional(found->message);
-}
-
 bool ProfileFormModel::beginSave() {
   if (isSaving.peek()) return false;
   check();
@@ -47,7 +40,7 @@ bool ProfileFormModel::beginSave() {
 
 View CreateProfileView::body() const {
   const auto entry = [this](const std::string& name, const char* key, const View& field) {
-    return VStack({.gap = 6, .align = Leading}, {FormField(name, field.label(name)), If(form->issue(key), IssueLabel)});
+    return VStack({.gap = 6, .align = Leading}, {FormField(name, field.label(name)), IssueOf(form->issues, key)});
   };
   const View visibility =
       Picker("Account", form->accountVisibility.bind(),

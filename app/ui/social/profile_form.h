@@ -2,7 +2,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "app/ui/design/tokens.h"
@@ -29,7 +28,6 @@ class ProfileFormModel : public std::enable_shared_from_this<ProfileFormModel> {
   const model::ProfileInput& seen() const { return seen_; }
   void follow(const model::MyProfile& now);  // in what the reader has not changed
   bool canSave() const { return !isSaving && model::validate_profile(input()).empty(); }
-  std::optional<std::string> issue(std::string_view field) const;
   bool beginSave();  // false: there is nothing to send
 
  private:

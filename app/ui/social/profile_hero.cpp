@@ -7,6 +7,7 @@
 #include "core/model/social/optimistic.h"
 #include "core/model/social/share_card.h"
 #include "core/model/social/texts.h"
+#include "core/model/timeline/texts.h"
 
 namespace app {
 
@@ -39,12 +40,6 @@ static View identity(const model::Profile& profile, bool wide) {
        HStack({Text("@" + profile.handle).font(Subheadline), lock, follows}).color(QvlColor::inkSecondary).combine()});
 }
 
-static std::string grouped(std::uint64_t number) {  // "12,345"
-  std::string digits = std::to_string(number);
-  for (std::size_t at = digits.size(); at > 3;) digits.insert(at -= 3, ",");
-  return digits;
-}
-
 static View counts(LibraryModel& library, const model::Profile& profile) {
   const bool active = !model::profile_is_locked(profile);
   const auto count = [&](const std::string& text, bool followers) {
@@ -56,10 +51,10 @@ static View counts(LibraryModel& library, const model::Profile& profile) {
         .buttonLook(PlainButton)
         .hint("Shows the list");
   };
-  return HStack(
-             {.gap = 16},
-             {count(profile.follower_count == 1 ? "1 follower" : grouped(profile.follower_count) + " followers", true),
-              count(grouped(profile.following_count) + " following", false)})
+  return HStack({.gap = 16}, {count(profile.follower_count == 1 ? "1 follower"
+                                                                : model::grouped(profile.follower_count) + " followers",
+                                    true),
+                              count(model::grouped(profile.following_count) + " following", false)})
       .font(Subheadline);
 }
 

@@ -9,7 +9,6 @@
 #include "app/ui/social/ages.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/views.h"
-#include "core/base/text.h"
 #include "core/interface/timeline.h"
 #include "core/model/timeline/texts.h"
 #include "view/dates.h"
@@ -27,14 +26,14 @@ struct Greeting {
     const std::time_t now = social->library.get<Minute>().now() / 1'000;
     std::tm local{};
     localtime_r(&now, &local);
-    const std::string_view whole = *social->me ? core::trim(social->me->display_name) : "";
-    const std::string name(whole.substr(0, whole.find(' ')));
-    return VStack({.gap = 2, .align = Leading},
-                  {Text(std::string(model::timeline_greeting(local.tm_hour)) + (name.empty() ? "" : ", " + name))
-                       .serif(Display)
-                       .color(QvlColor::ink)
-                       .heading(),
-                   Text(writtenMoment(now * 1'000, "EEEEdMMMM", "")).font(Subheadline).color(QvlColor::inkSecondary)});
+    const auto me = social->myProfileSummary();
+    return VStack(
+        {.gap = 2, .align = Leading},
+        {Text(std::string(model::timeline_greeting(local.tm_hour)) + (me ? ", " + model::first_name(*me) : ""))
+             .serif(Display)
+             .color(QvlColor::ink)
+             .heading(),
+         Text(writtenMoment(now * 1'000, "EEEEdMMMM", "")).font(Subheadline).color(QvlColor::inkSecondary)});
   }
 };
 

@@ -5,6 +5,7 @@
 #include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/model/reading/status.h"
+#include "core/model/timeline/texts.h"
 
 namespace model {
 namespace {
@@ -12,11 +13,7 @@ namespace {
 constexpr std::uint64_t week_ms = 7 * 24 * 3'600'000;
 constexpr double sure = 0.95;
 
-std::string books(std::uint64_t count) {
-  std::string digits = std::to_string(count);
-  for (std::size_t at = digits.size(); at > 3;) digits.insert(at -= 3, ",");
-  return digits + (count == 1 ? " book" : " books");
-}
+std::string books(std::uint64_t count) { return grouped(count) + (count == 1 ? " book" : " books"); }
 
 std::string phase_text(ImportPass pass) {
   switch (pass) {
