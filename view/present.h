@@ -37,7 +37,9 @@ class Presenter {
   void asked(Element& host, What, size_t i, const void* object);
   void open(Element& host, What, size_t i, const void* object);
   void close(size_t at);  // in the window's stack, and what cannot stand without it
-  static void askAgain(Element& host, What, size_t i, const void* object);  // later, if it is still wanted
+  static const void* wanted(const Element& host, What, size_t i);   // the object; null: nothing
+  static void askAgain(Element& host, What, size_t i);              // later, for what is wanted then
+  void end(Element& host, const std::array<size_t, 4>& left = {});  // of each kind, all but the first
   void endMenu();
   void describeMenu();  // its host has another description
   void freshenMenu();

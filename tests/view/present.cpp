@@ -293,3 +293,23 @@ TEST(Present, AlertsOfferAWayOut) {
       EXPECT_EQ(done, escape ? c.after_escape : c.after_return) << c.shown.back();
     }
 }
+
+TEST(Present, WhatAViewDoesNotDescribeAnyMoreCloses) {
+  struct Page {
+    Prop<bool>&has, &shown;
+    View body() const {
+      const View page = Text("Page");
+      return has ? page.sheet(shown.bind(), [] { return Text("Sheet"); }) : page;
+    }
+  };
+  Prop<bool> has{true}, shown{true};
+  Probe page(Page{has, shown});
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(page.hasSheet());
+    has = false, page.settle();
+    EXPECT_FALSE(page.hasSheet());
+    has = true, page.settle();
+  }
+  page.sheet().key("Escape");
+  EXPECT_FALSE(shown);
+}

@@ -62,23 +62,32 @@ Presenter& Presenter::window() {
 
 void Presenter::described(Element& e) {
   if (menu_ && menu_->parent == &e) describeMenu();
-  const auto follow = [&](What what, size_t i, std::function<const void*()> object) {
-    tree_.watch(e, [this, &e, what, i, object = std::move(object)] {
-      const void* now = object();
-      if (!now && std::none_of(window().shown_.begin(), window().shown_.end(),
-                               [&](const auto& s) { return s->is(e, what, i); }))
-        return;
-      tree_.afterwards(e, [this, &e, what, i, now] { asked(e, what, i, now); });
+  std::array<size_t, 4> kept{0, 0, 0, 1};  // a question is the guard's own
+  const auto follow = [&](What what) {
+    tree_.watch(e, [this, &e, what, i = kept[size_t(what)]++] {
+      const auto& stack = window().shown_;
+      if (wanted(e, what, i) || std::ranges::any_of(stack, [&](const auto& s) { return s->is(e, what, i); }))
+        askAgain(e, what, i);
     });
   };
-  const auto whether = [](const Binding<bool>& shown) {
-    return [get = shown.get]() -> const void* { return get() ? &here : nullptr; };
-  };
-  size_t sheets = 0, popovers = 0, alerts = 0;
-  e.node->each<SheetAttribute>([&](const SheetAttribute& a) { follow(What::sheet, sheets++, a.object); });
-  e.node->each<PopoverAttribute>(
-      [&](const PopoverAttribute& a) { follow(What::popover, popovers++, whether(a.shown)); });
-  e.node->each<AlertAttribute>([&](const AlertAttribute& a) { follow(What::alert, alerts++, whether(a.shown)); });
+  e.node->each<SheetAttribute>([&](const auto&) { follow(What::sheet); });
+  e.node->each<PopoverAttribute>([&](const auto&) { follow(What::popover); });
+  e.node->each<AlertAttribute>([&](const auto&) { follow(What::alert); });
+  end(e, kept);
+}
+
+const void* Presenter::wanted(const Element& host, What what, size_t i) {
+  const auto whether = [](const auto* a) -> const void* { return a && a->shown.get() ? &here : nullptr; };
+  switch (what) {
+    case What::sheet: {
+      const auto* const a = nth<SheetAttribute>(host, i);
+      return a ? a->object() : nullptr;
+    }
+    case What::popover: return whether(nth<PopoverAttribute>(host, i));
+    case What::alert: return whether(nth<AlertAttribute>(host, i));
+    case What::question: break;
+  }
+  return &here;
 }
 
 // A sheet at the foot of a phone's window shows that a finger can pull it closed.
@@ -159,15 +168,8 @@ void Presenter::asked(Element& host, What what, size_t i, const void* object) {
   if (object && !left_out) open(host, what, i, object);
 }
 
-void Presenter::askAgain(Element& host, What what, size_t i, const void* object) {
-  host.tree.afterwards(host, [&host, what, i, object] {
-    const void* now = object;
-    const auto* sheet = what == What::sheet ? nth<SheetAttribute>(host, i) : nullptr;
-    const auto* alert = what == What::alert ? nth<AlertAttribute>(host, i) : nullptr;
-    if (what == What::sheet) now = sheet ? sheet->object() : nullptr;
-    if (what == What::alert && !(alert && alert->shown.get())) now = nullptr;
-    host.tree.presenter().asked(host, what, i, now);
-  });
+void Presenter::askAgain(Element& host, What what, size_t i) {
+  host.tree.afterwards(host, [&host, what, i] { host.tree.presenter().asked(host, what, i, wanted(host, what, i)); });
 }
 
 // --- The stack
@@ -244,16 +246,21 @@ void Presenter::close(size_t at) {
   for (size_t k = above.size() - 1; k-- > 0;) {
     const Shown& s = *above[k];
     if (std::any_of(above.begin(), above.end(), [&](const auto& other) { return other->holds(s.host); })) continue;
-    askAgain(*s.host, s.what, s.i, s.object);
+    askAgain(*s.host, s.what, s.i);
   }
   for (auto& s : above) closed_.push_back(std::move(s));
 }
 
 void Presenter::gone(Element& e) {
+  std::erase_if(window().waiting_, [&](const auto& alert) { return alert.first == &e; });
+  end(e);
+}
+
+void Presenter::end(Element& host, const std::array<size_t, 4>& left) {
   Presenter& all = window();
-  std::erase_if(all.waiting_, [&](const auto& alert) { return alert.first == &e; });
+  const auto ends = [&](const Shown& s) { return s.host == &host && s.i >= left[size_t(s.what)]; };
   for (size_t i = all.shown_.size(); i-- > 0;)
-    if (i < all.shown_.size() && all.shown_[i]->host == &e) all.close(i);
+    if (i < all.shown_.size() && ends(*all.shown_[i])) all.close(i);
 }
 
 struct Guards {
@@ -289,7 +296,7 @@ void Presenter::turned() {
     if (const Rect place = tree_.input().seenPlace(*shown->host); !place.empty()) shown->surface->follow(place);
   }
   if (all.shown_.empty() || !all.shown_.back()->asks())
-    for (const auto& [host, i] : std::exchange(all.waiting_, {})) askAgain(*host, What::alert, i, &here);
+    for (const auto& [host, i] : std::exchange(all.waiting_, {})) askAgain(*host, What::alert, i);
   freshenMenu();
 }
 
