@@ -8,6 +8,7 @@
 #include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
 #include "core/json/value.h"
+#include "core/model/social/history_csv.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
@@ -53,19 +54,21 @@ std::string book_key(std::string_view library_key, const calibre::Book& book) {
   return "calibre.import." + std::string(library_key) + "." + (book.uuid ? *book.uuid : std::to_string(book.id));
 }
 
-std::string ratings_csv(std::span<const calibre::Book> books) {
-  std::string csv = "title,authors,isbn,rating\n";
+std::vector<std::string> ratings_csv(std::span<const calibre::Book> books) {
+  std::vector<std::string> files;
+  std::size_t rows = 0;
   for (const calibre::Book& book : books) {
     if (!book.rating) continue;
+    if (rows++ % model::most_history_rows == 0) files.emplace_back("title,authors,isbn,rating\n");
     std::string authors;
     for (const model::Author& author : book.metadata.authors) authors += (authors.empty() ? "" : ", ") + author.name;
     const auto& identifiers = book.metadata.identifiers;
     const auto isbn = std::ranges::find(identifiers, model::IdentifierScheme{}, &model::Identifier::scheme);
-    csv += csv_field(book.metadata.title) + ',' + csv_field(authors) + ',' +
-           csv_field(isbn == identifiers.end() ? "" : isbn->value) + ',' + std::to_string(*book.rating / 2) +
-           (*book.rating % 2 ? ".5\n" : "\n");
+    files.back() += csv_field(book.metadata.title) + ',' + csv_field(authors) + ',' +
+                    csv_field(isbn == identifiers.end() ? "" : isbn->value) + ',' + std::to_string(*book.rating / 2) +
+                    (*book.rating % 2 ? ".5\n" : "\n");
   }
-  return csv;
+  return files;
 }
 
 bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,

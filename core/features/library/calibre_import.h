@@ -2,6 +2,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/clock.h"
 #include "core/calibre/read_columns.h"
@@ -16,7 +17,7 @@ struct SyncPass;
 std::string library_key(const calibre::Library& library);
 std::string book_key(std::string_view library_key, const calibre::Book& book);
 
-std::string ratings_csv(std::span<const calibre::Book> books);
+std::vector<std::string> ratings_csv(std::span<const calibre::Book> books);  // files, each with as many as it may have
 
 // Gives `book` calibre's details and tags, but for values that the library would refuse, and for those that somebody
 // has set or taken away. One that never had a reading status takes calibre's: then it says true. Runs on

@@ -45,7 +45,7 @@ std::optional<model::ImportSummary> current_import(const Asking& service) {
   const std::uint64_t now = service.context.clock.unix_ms();
   auto imports = service.ask(api_client::latest_imports()).items;
   const std::string ratings = service.account->cache->get_meta(brought_ratings).value_or("");
-  std::erase_if(imports, [&](const model::ImportSummary& import) { return ratings.ends_with(import.id.text()); });
+  std::erase_if(imports, [&](const model::ImportSummary& import) { return ratings.contains(import.id.text()); });
   return model::pick_current_import(imports, now);
 }
 

@@ -3,6 +3,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/features/asking.h"
 #include "core/interface/community.h"
@@ -27,15 +28,15 @@ interface::ImportUndone undo_import(const Asking& service, const core::Id& impor
 model::ImportSummary follow_import(const Asking& service, const core::Id& import, std::optional<std::string> after,
                                    const std::function<void(interface::ImportProgress)>& report);
 
-// ratings_import.cpp: the ratings of another library, as a file in the generic layout. Only cancelling is thrown.
+// ratings_import.cpp: the ratings of another library, as files in the generic layout. Only cancelling is thrown.
 struct ImportedRatings {
   std::optional<core::Id> import;
   std::uint64_t added = 0;
   std::optional<model::PublishRateLimited> rate_limit;
   std::optional<std::string> note;  // where the reader must act or wait
 };
-ImportedRatings import_ratings(const Asking& service, const std::string& csv);
-// The digest of their file and their import, until one is undone. Nobody needs to hear of it again.
+ImportedRatings import_ratings(const Asking& service, const std::vector<std::string>& files);
+// The digest of their files and their imports, until one is undone. Nobody needs to hear of it again.
 inline constexpr std::string_view brought_ratings = "import.ratings";
 
 }  // namespace features

@@ -1,5 +1,6 @@
 #include "core/api_client/imports.h"
 #include "core/base/digest.h"
+#include "core/base/words.h"
 #include "core/features/social/history_import.h"
 #include "core/model/social/import_texts.h"
 
@@ -20,11 +21,9 @@ static model::ImportSummary end_of_import(const Asking& service, const core::Id&
   return {.state = model::ImportState::running};
 }
 
-ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
+static ImportedRatings import_one(const Asking& service, const std::string& csv) {
   constexpr auto audience = model::Audience::private_;
-  const std::string digest = core::hex(core::blake3(csv));
   ImportedRatings ratings;
-  if (service.account->cache->get_meta(brought_ratings).value_or("").starts_with(digest)) return ratings;
   try {
     ratings.import = start_import(service, csv, model::ImportFormat::generic, audience).id;
     const model::ImportSummary summary = end_of_import(service, *ratings.import);
@@ -45,10 +44,24 @@ ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
       ratings.note =
           std::to_string(summary.unmatched) +
           " ratings need a look: their books weren't found for sure. Check them in Settings under Reading Profile.";
-    if (!ratings.note && !ratings.rate_limit)
-      service.account->cache->set_meta(brought_ratings, digest + ratings.import->text());
   } catch (const core::Failure& failure) { ratings.note = note_of(failure.error(), ratings.import.has_value()); }
   return ratings;
+}
+
+ImportedRatings import_ratings(const Asking& service, const std::vector<std::string>& files) {
+  cache::Cache& cache = *service.account->cache;
+  std::string brought = core::hex(core::blake3(core::joined(files, "")));
+  ImportedRatings all;
+  if (cache.get_meta(brought_ratings).value_or("").starts_with(brought)) return all;
+  for (const std::string& csv : files) {
+    const ImportedRatings ratings = import_one(service, csv);
+    all.added += ratings.added;
+    if (ratings.import) brought += ratings.import->text();
+    if (ratings.note || !all.note) all.import = ratings.import, all.note = ratings.note;
+    if (ratings.rate_limit) all.rate_limit = ratings.rate_limit;
+  }
+  if (!all.note && !all.rate_limit) cache.set_meta(brought_ratings, brought);
+  return all;
 }
 
 }  // namespace features

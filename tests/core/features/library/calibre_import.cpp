@@ -9,6 +9,7 @@
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
 #include "core/interface/social.h"
+#include "core/model/social/history_csv.h"
 #include "local/sample/calibre.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/scripted_server.h"
@@ -380,5 +381,9 @@ TEST(CalibreNotes, KeysOutlastAMoveAndRatingsAreQuoted) {
                                   .rating = 7},
                                  {.metadata = {.title = "Unrated"}},
                                  {.metadata = {.title = "Emma"}, .rating = 8}};
-  EXPECT_EQ(features::ratings_csv(books), "title,authors,isbn,rating\n\"Say \"\"no\"\"\",\"A, B\",978,3.5\nEmma,,,4\n");
+  EXPECT_EQ(features::ratings_csv(books),
+            std::vector<std::string>{"title,authors,isbn,rating\n\"Say \"\"no\"\"\",\"A, B\",978,3.5\nEmma,,,4\n"});
+  const auto files = features::ratings_csv(std::vector(model::most_history_rows + 1, books[0]));
+  EXPECT_EQ(files.size(), 2u);
+  for (const std::string& csv : files) EXPECT_TRUE(model::parse_history(csv, model::ImportFormat::generic));
 }

@@ -173,8 +173,8 @@ TEST_F(HistoryImport, WithoutALineItAsksLessAndLessOftenAndGivesUpOnNonsense) {
 TEST_F(HistoryImport, RatingsEndWithANoteWhateverGoesWrong) {
   const features::ServiceCall service(core.api, [](core::Stop) { return api_client::Bearer{"token"}; });
   const features::Context context(core, service, [](const auto&, core::Stop) { return api_client::Bearer{"token"}; });
-  const auto imported = [&] {
-    const auto ratings = features::import_ratings({context, features::Errors::social, {}}, *csv);
+  const auto imported = [&](std::size_t files = 1) {
+    const auto ratings = features::import_ratings({context, features::Errors::social, {}}, std::vector(files, *csv));
     return std::to_string(ratings.added) + " " + ratings.note.value_or("");
   };
   const auto ends = [&](ImportSummary summary) { summary.id = job, answer("GET " + one, summary); };
@@ -193,6 +193,7 @@ TEST_F(HistoryImport, RatingsEndWithANoteWhateverGoesWrong) {
   EXPECT_TRUE(imported().starts_with("2 Ratings weren't brought: "));
   answer("POST " + one + "/publish", model::PublishResult{5});
   EXPECT_TRUE(imported().starts_with("7 3 ratings need a look"));
+  EXPECT_TRUE(imported(2).starts_with("14 3 ratings need a look"));
   EXPECT_TRUE(seen().contains(R"(/publish {"audience":"private"})"));
 }
 
