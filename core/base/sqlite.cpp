@@ -38,7 +38,7 @@ std::vector<const DamageWatch*> watches;
   const int code = sqlite3_extended_errcode(database);
   std::string text = sqlite3_errmsg(database);
   Cause cause = (code & 0xFF) == SQLITE_FULL ? Cause::disk_full : Cause::in_message;
-  if ((code & 0xFF) == SQLITE_IOERR) {
+  if (const int kind = code & 0xFF; kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN) {
     const int known = sqlite3_system_errno(database), reason = known ? known : last;  // of a commit it keeps none
     text += ": " + std::system_category().message(reason);
     cause = cause_of(reason);

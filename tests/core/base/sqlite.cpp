@@ -81,6 +81,8 @@ TEST_F(Sqlite, ReadersAreToldThatTheDiskIsFullWhoeverFoundIt) {
     system->xSetSystemCall(system, call, reinterpret_cast<sqlite3_syscall_ptr>(over_quota));
   EXPECT_EQ(told([&] { database.run("INSERT INTO books(title) VALUES ('Two')"); }), full);
   EXPECT_EQ(told([&] { Database(folder / "new.sqlite3"); }), full);
+  system->xSetSystemCall(system, "open", reinterpret_cast<sqlite3_syscall_ptr>(over_quota));
+  EXPECT_EQ(told([&] { Database(folder / "other.sqlite3"); }), full);
   system->xSetSystemCall(system, nullptr, nullptr);
 }
 
