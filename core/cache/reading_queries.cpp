@@ -196,9 +196,14 @@ std::vector<model::ReadingSession> Cache::all_reading_sessions() const {
 std::vector<model::ReadingSession> Cache::reading_sessions(std::span<const Id> works) const {
   json::Value::List ids;
   for (const Id& work : works) ids.emplace_back(work.text());
-  return read_sessions(lookups_.lock()->query(
-      std::string(sessions_sql) + "WHERE o.work IN (SELECT value FROM json_each(?)) ORDER BY o.id",
-      json::encode(json::Value(std::move(ids)))));
+  // Only those are looked at that name a work or a copy of it.
+  return read_sessions(lookups_.lock()->query(std::string(sessions_sql) + R"(
+WHERE o.work IN (SELECT value FROM json_each(?1)) AND o.id IN (
+  SELECT entity_id FROM fields WHERE (field = 'work_id' OR field = 'book_id') AND value IN (
+    SELECT json_quote(value) FROM json_each(?1) UNION ALL SELECT json_quote(id) FROM books
+    WHERE json_valid(doc) AND json_extract(doc, '$.work_id') IN (SELECT value FROM json_each(?1))))
+ORDER BY o.id)",
+                                              json::encode(json::Value(std::move(ids)))));
 }
 
 }  // namespace cache
