@@ -196,13 +196,20 @@ int main(int argument_count, char** arguments) {
     });
   };
   const auto ours = [](const auto& list) { return bench::best([&] { bench::keep(list()); }); };
-  const double all_books = scan("SELECT id, doc FROM books");
-  bench::report("list all books", ours([&] { return cache.list_books(); }), all_books, 4);
+  const double read_books = bench::best([&] {  // no list does without
+    std::vector<model::BookDocument> books;
+    json::Error damaged;
+    for (core::Statement row = plain.query("SELECT doc FROM books"); row.next();)
+      bench::keep(json::decode(row.text(0), books.emplace_back(), damaged));
+    bench::keep(books);
+  });
+  bench::report("list all books", ours([&] { return cache.list_books(); }), read_books, 1.5);
   bench::report("tags of books with their numbers", ours([&] { return cache.set_facets("tags"); }),
-                scan("SELECT book_id, element FROM book_sets"), 3);
+                scan("SELECT book_id, element FROM book_sets"), 2);
   bench::report("search for a common word", ours([&] { return cache.search("word1"); }),
-                scan("SELECT id, rank FROM books_fts WHERE books_fts MATCH '\"word1\"*' ORDER BY rank"), 6);
-  bench::report("shelf with free text", ours([&] { return cache.query_books("word12", {}); }), all_books, 6);
+                scan("SELECT id, rank FROM books_fts WHERE books_fts MATCH '\"word1\"*' ORDER BY rank"), 3);
+  bench::report("shelf with free text", ours([&] { return cache.query_books("word12", {}); }),
+                scan("SELECT id, doc FROM books"), 4);
   bench::report("review session", ours([&] { return cache.review_session(now / 1000, 5); }),
                 scan("SELECT id, doc FROM highlights"), 0.3);
 
