@@ -140,7 +140,7 @@ void delete_highlight(service::Account& account, const Id& id) {
   account.cache->record({core::sync::delete_entity("highlight", id.text())});
 }
 
-core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop) {
+core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop, bool reads_texts) {
   const cache::Cache& cache = *account.cache;
   const std::vector<Highlight> unlinked = cache.list_highlights({.unmatched_only = true, .include_bookmarks = true});
   if (unlinked.empty()) return {};
@@ -160,6 +160,7 @@ core::sync::Edits lost_highlight_links(service::Account& account, const core::St
     for (const Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true}))
       if (const auto book = known ? again : book_named(highlight)) link(highlight, *book);
   }
+  if (!reads_texts) return edits;
   std::map<Id, std::vector<const Highlight*>> found;  // by their books
   for (const Highlight& highlight : unlinked) {
     const auto book = book_named(highlight);

@@ -30,7 +30,8 @@ model::Highlight link_highlight(service::Account& account, const core::Id& id, c
 void delete_highlight(service::Account& account, const core::Id& id);
 
 // Once a book has come or gone: what links highlights whose book was deleted, or is only now in the library, to the
-// one that is like it, if there is only one. This may read a book's text.
-core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop);
+// one that is like it, if there is only one. What was never linked is compared with the texts of books, which takes a
+// while for each.
+core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop, bool reads_texts = true);
 
 }  // namespace features

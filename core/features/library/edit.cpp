@@ -218,7 +218,7 @@ std::uint32_t delete_books(service::Account& account, std::span<const Id> books)
   if (there.empty()) return 0;
   std::ranges::move(leave_with_works(account, std::vector(there.begin(), there.end())), std::back_inserter(edits));
   account.cache->record(std::move(edits), {{owed(OwedKind::lost_highlights)}});
-  account.cache->record(lost_highlight_links(account, {}));  // there may be another copy
+  account.cache->record(lost_highlight_links(account, {}, false));  // there may be another copy
   remove_files(account, there);
   return static_cast<std::uint32_t>(there.size());
 }
