@@ -89,13 +89,13 @@ View QuietButton(const std::string& text, const std::string& bold, Action action
       .textAlign(Center);
 }
 
-static View column(const View& content) { return content.padding(Horizontal, 24).limit({.max_w = 480}).fillWidth(); }
+View formColumn(const View& content) { return content.padding(Horizontal, 24).limit({.max_w = 480}).fillWidth(); }
 View PinnedActions(View primary, View secondary) {
   return VStack({.gap = 12}, {std::move(primary), std::move(secondary)})
       .fillWidth()
       .padding(Top, 12)
       .padding(Bottom, 32)
-      .with(column)
+      .with(formColumn)
       .background(QvlColor::paper);
 }
 
@@ -140,7 +140,7 @@ View AccountForm::body() const {
                             .fillWidth(Leading)
                             .padding(Top, beside ? 20 : 12)
                             .padding(Bottom, 12)
-                            .with(column);
+                            .with(formColumn);
     const View content = ZStack(
         Top, {If(beside, [&] { return back.padding(Top, 27).fillWidth(Leading).frame(432 + 2 * margin); }), fields});
     return Scroll(Axis::vertical, content, {.moved = noteMore(continues), .to = form.to, .toward = AllSides})

@@ -17,6 +17,17 @@ struct FloatingField {
   View body() const;
 };
 
+// That the focus of a form is at one of its fields, which are named by an enumeration that begins with "none".
+template <class E>
+Binding<bool> holds(const Binding<E>& focus, E mine) {
+  return {[=] { return focus.get() == mine; },
+          [=](bool on) {
+            if (on || focus.get() == mine) focus.set(on ? mine : E());
+          }};
+}
+
+View formColumn(const View& content);  // as wide as the forms are at most
+
 View BackButton(Action);
 
 // The buttons of a form, as wide as its fields.

@@ -56,16 +56,6 @@ static View Welcome(AuthModel& model) {
 
 enum class FormField : std::uint8_t { none, name, email, password, terms };
 
-static Binding<bool> holds(const Binding<FormField>& focus, FormField mine) {
-  return {[=] { return focus.get() == mine; },
-          [=](bool on) {
-            if (on)
-              focus.set(mine);
-            else if (focus.get() == mine)
-              focus.set(FormField::none);
-          }};
-}
-
 static View EmailField(AuthModel& m, const Binding<FormField>& at) {
   return FloatingField{.label = "Email",
                        .text = m.email.bind(),

@@ -29,12 +29,6 @@ View ProfileStep::body() const {
   OnboardingModel& m = model;
   const std::string& name = m.displayName;
   const Binding<Field> at = focus.bind();
-  const auto focused = [&at](Field field) {
-    return Binding<bool>{[at, field] { return at.get() == field; },
-                         [at, field](bool on) {
-                           if (on || at.get() == field) at.set(on ? field : Field::none);
-                         }};
-  };
   const View names = VStack({.gap = 2, .align = Leading},
                             {Text(name.empty() ? "Your name" : name).serif(Heading).color(QvlColor::ink).lines(2),
                              Remark('@' + *m.handle).lines(1)});
@@ -44,7 +38,7 @@ View ProfileStep::body() const {
                                                               .label = "Handle",
                                                               .text = m.handle.bind(),
                                                               .error = m.issue("handle"),
-                                                              .focused = focused(Field::handle),
+                                                              .focused = holds(at, Field::handle),
                                                               .submit = [at] { at.set(Field::name); }},
                                                 Text("Letters, numbers and underscores. Your email is never shown.")
                                                     .font(Footnote)
@@ -53,7 +47,7 @@ View ProfileStep::body() const {
                                                 FloatingField{.label = "Name",
                                                               .text = m.displayName.bind(),
                                                               .error = m.issue("display_name"),
-                                                              .focused = focused(Field::name),
+                                                              .focused = holds(at, Field::name),
                                                               .submit = [&m] { m.primary(); }}});
 }
 

@@ -45,8 +45,6 @@ static View artOf(Step step) {
 
 // --- The frame
 
-static View column(const View& content) { return content.padding(Horizontal, 24).limit({.max_w = 480}).fillWidth(); }
-
 static View ProgressSegments(std::uint32_t position, std::uint32_t count) {
   Views segments;
   for (std::uint32_t i = 1; i <= count; ++i)
@@ -73,7 +71,7 @@ static View OnboardingTopBar(OnboardingModel& m) {
       .disabled(m.busy)
       .padding(Top, qvlPhone ? 8 : 20)
       .padding(Bottom, 8)
-      .with(column);
+      .with(formColumn);
 }
 
 static View controlsOf(OnboardingModel& m) {
@@ -134,7 +132,7 @@ struct OnboardingView {
           .fillWidth(Leading)
           .padding(Top, 12)
           .padding(Bottom, 24)
-          .with(column);
+          .with(formColumn);
     };
     // What was refused comes into sight; a field's id is its label.
     const std::string refused = !banner.empty()                    ? "banner"
