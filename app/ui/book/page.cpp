@@ -156,8 +156,8 @@ View BookShareTool(LibraryModel& library, const model::BookSummary& book) {
 
 View DeleteBookItem(LibraryModel& library, const core::Id& book) {
   return Button(
-      Label(library.clients.undo ? "Delete from Library" : "Delete from Library…", "trash"),
-      [&library, book] { library.edits.requestDelete({book}); }, ButtonRole::destructive);
+      Label(library.edits.deleteLabel(1), "trash"), [&library, book] { library.edits.requestDelete({book}); },
+      ButtonRole::destructive);
 }
 
 std::shared_ptr<Page> bookPage(LibraryModel& library, const core::Id& book) {

@@ -1,4 +1,5 @@
 // What a long press on a book offers.
+#include "app/ui/book/views.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/phone/library.h"
@@ -17,7 +18,6 @@ struct PhoneBookMenu {  // made when the menu opens
   View body() const {
     const auto book = library.clients.core->book(id);
     if (!book) return {};
-    Edits& edits = library.edits;
     return Group(
         {Button(Label("Open Book", "book"), [&library = library, id = id] { library.navigation.openBook(id); }),
          If(library.clients.reading,
@@ -29,12 +29,10 @@ struct PhoneBookMenu {  // made when the menu opens
             [&] {
               return Button(
                   Label("Remove from “" + scope.name + "”", "minus.circle"),
-                  [&edits, id = id, name = scope.name] { edits.setCollection(name, {id}, false); },
+                  [&edits = library.edits, id = id, name = scope.name] { edits.setCollection(name, {id}, false); },
                   ButtonRole::destructive);
             }),
-         Button(
-             Label(edits.deleteLabel(1), "trash"), [&edits, id = id] { edits.requestDelete({id}); },
-             ButtonRole::destructive)});
+         DeleteBookItem(library, id)});
   }
 };
 

@@ -128,18 +128,11 @@ struct Content {
 };
 
 View viewOptions(LibraryModel& library) {
-  Browse& browse = library.browse;
-  std::vector<Choice<model::GroupKey>> groups;
-  for (const Grouping& grouping : groupings) groups.push_back({grouping.key, Text(std::string(grouping.label))});
-  std::vector<Choice<model::SortKey>> orders;
-  for (const SortOption& option : sorts) orders.push_back({option.key, Text(std::string(option.label))});
   return Menu(Icon("line.3.horizontal.decrease"),
               {Picker("View", library.get<BookListLook>().asList.bind(),
                       {{false, Label("Covers", "square.grid.3x2")}, {true, Label("List", "list.bullet")}},
                       PickerLook::lines),
-               Divider(), Picker("Group By", browse.groupBy.bind(), groups),
-               Picker("Sort By", browse.sort.bind().member(&model::BookSort::key), orders),
-               Toggle("Ascending", browse.sort.bind().member(&model::BookSort::ascending))})
+               Divider(), GroupPicker(library.browse, PickerLook::menu), SortItems(library.browse)})
       .label("View Options")
       .tag("view-options");
 }

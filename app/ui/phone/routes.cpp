@@ -3,6 +3,7 @@
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/highlights/model.h"
+#include "app/ui/phone/rows.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reading/year.h"
 
@@ -13,12 +14,8 @@ namespace {
 View placeScreen(LibraryModel& library, const SidebarItem& item) {
   Place& place = library.navigation.placeOf(item);
   if (place.kind != item.kind) return {};
-  const View search = If(place.search(), [](const Place::Search& search) {
-    return Field(search.text, {.hint = search.hint, .search = true})
-        .label("Search")
-        .padding(Horizontal, QvlSpace::pageCompact)
-        .padding(Vertical, 8);
-  });
+  const View search =
+      If(place.search(), [](const Place::Search& search) { return PhoneSearchField(search.text, search.hint); });
   return VStack({.gap = 0}, {search, place.content({}).fill().refresh([&place] { place.refresh({}); })})
       .title(place.title({}))
       .toolbar(place.tools({}));

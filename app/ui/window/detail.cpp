@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/ui/devices/views.h"
 #include "app/ui/library/window_toasts.h"
 #include "app/ui/social/model.h"
@@ -23,21 +25,22 @@ static View layoutPicker(Browse& browse, bool icons) {
                 icons ? PickerLook::segments : PickerLook::lines);
 }
 
-static View sortMenu(Browse& browse, const View& label) {
+View SortItems(Browse& browse) {
   std::vector<Choice<model::SortKey>> choices;
   for (const SortOption& option : sorts) choices.push_back({option.key, Text(std::string(option.label))});
-  return Menu(label, {Picker("Sort By", browse.sort.bind().member(&model::BookSort::key), choices),
-                      Toggle("Ascending", browse.sort.bind().member(&model::BookSort::ascending))});
+  return Group({Picker("Sort By", browse.sort.bind().member(&model::BookSort::key), choices),
+                Toggle("Ascending", browse.sort.bind().member(&model::BookSort::ascending))});
+}
+
+View GroupPicker(Browse& browse, PickerLook look) {
+  std::vector<Choice<model::GroupKey>> choices;
+  for (const Grouping& grouping : groupings) choices.push_back({grouping.key, Text(std::string(grouping.label))});
+  return Picker("Group By", browse.groupBy.bind(), choices, look);
 }
 
 static View groupMenu(Browse& browse, const View& label) {
-  std::vector<Choice<model::GroupKey>> choices;
-  std::string now;
-  for (const Grouping& grouping : groupings) {
-    choices.push_back({grouping.key, Text(std::string(grouping.label))});
-    if (grouping.key == browse.groupBy) now = grouping.label;
-  }
-  return Menu(label, Picker("Group By", browse.groupBy.bind(), choices, PickerLook::lines)).value(now).tag("group-by");
+  const auto now = std::ranges::find(groupings, *browse.groupBy, &Grouping::key);
+  return Menu(label, GroupPicker(browse, PickerLook::lines)).value(std::string(now->label)).tag("group-by");
 }
 
 static View accountMenu(LibraryModel& library) {
@@ -120,7 +123,7 @@ struct Tools {
     Browse& browse = library.browse;
     const View arrange = If(listsBooks(library), [&] {
       return Group({layoutPicker(browse, true),
-                    sortMenu(browse, Icon("arrow.up.arrow.down")).label("Sort").tooltip("Sort"),
+                    Menu(Icon("arrow.up.arrow.down"), SortItems(browse)).label("Sort").tooltip("Sort"),
                     groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By"),
                     SendToDeviceToolbarButton(library)});
     });
@@ -132,7 +135,8 @@ struct Tools {
   View narrow() const {
     Browse& browse = library.browse;
     const View arrange = If(listsBooks(library), [&] {
-      return Group({layoutPicker(browse, false), Divider(), sortMenu(browse, Label("Sort", "arrow.up.arrow.down")),
+      return Group({layoutPicker(browse, false), Divider(),
+                    Menu(Label("Sort", "arrow.up.arrow.down"), SortItems(browse)),
                     groupMenu(browse, Label("Group By", "rectangle.3.group")), Divider(),
                     SendToDeviceToolbarButton(library, true)});
     });

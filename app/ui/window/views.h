@@ -31,6 +31,8 @@ struct Detail {
   State<int> found{0};
   View body() const;
 };
+View SortItems(Browse&);                // of a menu: how books are listed
+View GroupPicker(Browse&, PickerLook);  // the same
 
 // grid.cpp
 struct CoverGrid {
