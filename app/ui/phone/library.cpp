@@ -7,6 +7,7 @@
 #include "app/ui/design/swipe.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/highlights/model.h"
+#include "app/ui/library/cells.h"
 #include "app/ui/phone/rows.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/import.h"
@@ -76,11 +77,7 @@ View RecentRail(Navigation& navigation, const Browse::Books& books) {
         .label(displayTitle(book))
         .id(book.id.text());
   };
-  const View row = HStack({.gap = 12, .align = Top}, {ForEach(books, cover)})
-                       .padding(Horizontal, QvlSpace::pageCompact)
-                       .padding(Vertical, 12);
-  if (qvlStatic) return row.limit({.min_w = 0, .max_w = Unbounded, .align = Leading}).clip();
-  return Scroll(Axis::horizontal, row, {.bars = false});
+  return Rail(12, QvlSpace::pageCompact, {ForEach(books, cover)});
 }
 
 struct PhoneLibraryList {
