@@ -85,6 +85,11 @@ BookCopy copy_of_kind(ByteView file, ArtefactKind kind, const core::Stop& stop) 
   return unavailable("not_convertible");
 }
 
+// One that is damaged leaves the book as it is.
+std::optional<std::string> cover_hash(ByteView file) try {
+  return formats::extract_cover(file).transform([](const auto& cover) { return hash_of(cover.bytes); });
+} catch (const formats::FormatError&) { return {}; }
+
 // Some downloads are only the page that asks to sign in.
 bool is_web_page(ByteView file) {
   const std::string begin = core::lower_ascii(core::trim(file.first(200).text()));
@@ -99,7 +104,7 @@ BookFacts read_book(ByteView file, const std::string& filename) {
     formats::BookInfo book = formats::read_metadata(file);
     if (is_protected(file, book)) facts.protection = "drm";
     facts.metadata = std::move(book.metadata);
-    if (const auto cover = formats::extract_cover(file)) facts.cover = hash_of(cover->bytes);
+    facts.cover = cover_hash(file);
   } catch (const formats::FormatError& error) {
     if (error.kind == formats::FormatError::Kind::drm)
       facts.protection = "drm";

@@ -35,6 +35,13 @@ Refused invalid(std::uint16_t status, std::string why) {
   return refused(status, "invalid-upload", ErrorCategory::invalid_input, std::move(why));
 }
 
+// The reader's book with just this file, or nothing.
+std::string book_of(core::Database& database, const Id& reader, const std::string& blake3) {
+  core::Statement known = database.query(
+      "SELECT book FROM files WHERE reader = ? AND blake3 = ? AND" + std::string(lasting), reader.text(), blake3);
+  return known.next() ? std::string(known.text(0)) : "";
+}
+
 std::span<const std::uint8_t> blob(std::string_view bytes) {
   return {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()};
 }
@@ -131,10 +138,7 @@ void Uploads::create(Visit& visit, const Id& reader, bool in_parts) {
     core::Statement same =
         database->query("SELECT answer FROM uploads WHERE reader = ? AND key = ?", reader.text(), key);
     if (same.next()) answer = same.text(0);
-    core::Statement known =
-        database->query("SELECT book FROM files WHERE reader = ? AND blake3 = ? AND" + std::string(lasting),
-                        reader.text(), about.blake3);
-    if (known.next()) book = known.text(0);
+    book = book_of(*database, reader, about.blake3);
   }
   if (!answer.empty()) return answer_json(visit, answer, 201, {});
   if (book.empty() && about.size > quota - std::min(usage(reader).used_bytes, quota))
@@ -243,8 +247,10 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
 
     auto database = state_.database.lock();
     core::Transaction transaction(*database);
-    const Id book = Id::random();
-    if (database->run("UPDATE uploads SET book = ? WHERE id = ? AND book IS NULL", book.text(), upload.text())) {
+    const Id known = Id::parse(book_of(*database, reader, about.blake3));  // another computer was faster
+    const Id book = known ? known : Id::random();
+    if (database->run("UPDATE uploads SET book = ? WHERE id = ? AND book IS NULL", book.text(), upload.text()) &&
+        !known) {
       database->run("INSERT INTO files VALUES (?, ?, ?, ?, ?, ?)", book.text(), reader.text(), upload.text(),
                     Id::random().text(), about.blake3, about.size);
       database->run("DELETE FROM tickets WHERE upload = ?", upload.text());

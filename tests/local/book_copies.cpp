@@ -71,12 +71,28 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
                                     {"f.djvu", "AT&TFORM1234DJVU"}})
     EXPECT_EQ(import(name, bytes).metadata.title, std::string(name, 1));
 
+  std::string bad_cover = epub();
+  bad_cover[bad_cover.find(pixel)] = 'J';
+  EXPECT_EQ(import("g.epub", bad_cover).metadata.title, "Emma");
+
   core::write_file(folder / "empty.txt", "");
   EXPECT_EQ(failure(clients.core->importFile(folder / "empty.txt", [](model::Progress) {})),
             "That didn't work: the file is empty");
   core::write_file(folder / "page.pdf", "\n<!DOCTYPE html><title>Sign in to download</title>");
   EXPECT_EQ(failure(clients.core->importFile(folder / "page.pdf", [](model::Progress) {})),
             "That didn't work: the file is damaged");
+}
+
+TEST_F(BookCopies, TwoComputersThatSendOneFileAtOnceBringOneBook) {
+  const std::string file = epub();
+  const model::CreateUpload about{core::hex(core::blake3(file)), file.size(), "a.epub", "application/epub+zip"};
+  const auto send = [&](const model::UploadTicket& ticket) {
+    api_client::write_to_storage(core.api, *ticket.method, *ticket.url, ticket.headers, file, {});
+    return ask(api_client::complete_upload(ticket.upload_id)).book_id;
+  };
+  const auto first = ask(api_client::create_upload(about, "one")),
+             second = ask(api_client::create_upload(about, "two"));
+  EXPECT_EQ(send(first), send(second));
 }
 
 TEST_F(BookCopies, AreMadeWhenTheyAreAskedFor) {
