@@ -25,11 +25,7 @@ model::ClubPost post_of(const Club& club, const Post& post) {
   const Community& community = club.community;
   model::ClubPost record = post.record;
   record.author = person(community, post.by);
-  core::Statement likes =
-      community.database.query("SELECT count(*), ifnull(sum(reader = ?), 0) FROM likes WHERE post = ?",
-                               community.viewer.text(), record.id.text());
-  likes.next();
-  record.like_count = likes.integer(0), record.liked_by_me = likes.integer(1) > 0;
+  std::tie(record.like_count, record.liked_by_me) = community.likes(record.id);
   if (record.hidden && post.by != community.viewer && !club.may(&May::moderate))
     record.body.clear(), record.quote.reset(), record.mentions.clear();
   return record;
@@ -73,10 +69,7 @@ void delete_post(Asked& asked) {
 void like(Asked& asked, bool is_liked) {
   const model::ClubPost post = stored_post(asked, asked.request.id()).record;
   const Club club = open(asked, post.thread_id, &May::participate);
-  if (asked.database.run(
-          is_liked ? "INSERT OR IGNORE INTO likes VALUES (?, ?)" : "DELETE FROM likes WHERE post = ? AND reader = ?",
-          post.id.text(), asked.viewer.text()))
-    club.save(ClubChange::post, post.thread_id);
+  if (asked.set_liked(post.id, is_liked)) club.save(ClubChange::post, post.thread_id);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "core/base/enumeration.h"
 #include "core/model/social/content.h"
 #include "local/social/asked.h"
 #include "local/social/feed.h"
@@ -42,16 +43,12 @@ Post seen_review(const Asked& asked) {
 }
 
 // "Ann Lee liked your review of Persuasion"
-void tell(const Community& community, const Id& reader, NotificationKind kind, const std::string& act,
-          const Post& review, std::optional<Id> comment = {}) {
+void tell(const Community& community, const Id& reader, const std::string& act, const Post& post,
+          model::Notification notification) {
   if (community.is(reader, Tie::mutes, community.viewer)) return;
-  const model::WorkRef work = record_of<model::Review>(review.record).work;
-  notify(community, reader,
-         {.kind = kind,
-          .review_id = review.id,
-          .comment_id = std::move(comment),
-          .work = work,
-          .text = community.my_profile().display_name + " " + act + " " + work.title});
+  notification.work = {post.work, community.work(post.work).title};
+  notification.text = community.my_profile().display_name + " " + act + " " + notification.work->title;
+  notify(community, reader, std::move(notification));
 }
 
 model::Page<Comment> thread(Asked& asked) {
@@ -88,9 +85,14 @@ void delete_comment(Asked& asked) {
 
 }  // namespace
 
-void like_review(const Community& community, const Post& review, bool is_liked) {
-  if (community.like(review, is_liked) && is_liked)
-    tell(community, review.reader, NotificationKind::like, "liked your review of", review);
+void like_post(const Community& community, const Post& post, bool is_liked) {
+  if (!community.set_liked(post.id, is_liked)) return;
+  tell_counts(community, post);
+  if (!is_liked) return;
+  static constexpr const char* things[] = {"rating of", "review of", "", "update on", "quote from"};
+  model::Notification like{.kind = NotificationKind::like};
+  (post.kind == Kind::review ? like.review_id : post.kind == Kind::quote ? like.quote_id : like.activity_id) = post.id;
+  tell(community, post.reader, std::string("liked your ") + core::row_of(things, post.kind), post, std::move(like));
 }
 
 Comment post_comment(const Community& community, const Post& review, const model::CreateComment& wish) {
@@ -121,7 +123,7 @@ Comment post_comment(const Community& community, const Post& review, const model
   const auto tell_once = [&](const Id& reader, NotificationKind kind, const char* act) {
     const Community theirs{community.database, community.catalog, reader, community.now_ms};
     if (reader && told.insert(reader).second && theirs.sees(review.reader, review.audience))
-      tell(community, reader, kind, act, review, comment.id);
+      tell(community, reader, act, review, {.kind = kind, .review_id = review.id, .comment_id = comment.id});
   };
   tell_once(parent.reader, NotificationKind::reply, "replied to your comment on");
   tell_once(review.reader, NotificationKind::comment, "commented on your review of");
@@ -153,8 +155,8 @@ std::vector<Comment> own_comments(const Community& community) {
 }
 
 void add_comments(Routes& routes) {
-  add(routes, "PUT /reviews/{id}/like", [](Asked& asked) { like_review(asked, seen_review(asked), true); });
-  add(routes, "DELETE /reviews/{id}/like", [](Asked& asked) { like_review(asked, seen_review(asked), false); });
+  add(routes, "PUT /reviews/{id}/like", [](Asked& asked) { like_post(asked, seen_review(asked), true); });
+  add(routes, "DELETE /reviews/{id}/like", [](Asked& asked) { like_post(asked, seen_review(asked), false); });
   add(routes, "GET /reviews/{id}/comments", thread);
   add(routes, "POST /reviews/{id}/comments", [](Asked& asked) {
     asked.status = 201;

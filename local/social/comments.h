@@ -3,10 +3,10 @@
 #include "local/routes.h"
 #include "local/social/community.h"
 
-// Likes of reviews, and what readers say beneath them. The viewer is who acts.
+// Likes, and what readers say beneath reviews. The viewer is who acts.
 namespace local::social {
 
-void like_review(const Community& community, const Post& review, bool is_liked);
+void like_post(const Community& community, const Post& post, bool is_liked);
 model::Comment post_comment(const Community& community, const Post& review, const model::CreateComment& wish);
 std::uint64_t count_comments(const Community& community, const Id& review);  // that the viewer is shown
 std::optional<model::Comment> first_comment(const Community& community, const Id& review);

@@ -179,19 +179,24 @@ void Community::store(const Post& post) const {
                post.at, post.record);
 }
 
-bool Community::like(const Post& post, bool is_liked) const {
-  const bool has_changed = database.run(is_liked ? "INSERT OR IGNORE INTO likes VALUES (?, ?)"
-                                                 : "DELETE FROM likes WHERE post = ? AND reader = ?",
-                                        post.id.text(), viewer.text()) > 0;
-  if (has_changed) tell_counts(*this, post);
-  return has_changed;
-}
-
 void Community::remove(const Post& post) const {
   for (const Post& before : stored_posts(database, {.id = post.id})) tell_change(*this, before, {});
   database.run("DELETE FROM posts WHERE id = ?", post.id.text());
   database.run("DELETE FROM likes WHERE post = ?", post.id.text());
   database.run("DELETE FROM comments WHERE review = ?", post.id.text());
+}
+
+std::pair<std::uint64_t, bool> Community::likes(const Id& post) const {
+  core::Statement row = database.query("SELECT count(*), ifnull(sum(reader = ?), 0) FROM likes WHERE post = ?",
+                                       viewer.text(), post.text());
+  row.next();
+  return {static_cast<std::uint64_t>(row.integer(0)), row.integer(1) > 0};
+}
+
+bool Community::set_liked(const Id& post, bool is_liked) const {
+  return database.run(
+             is_liked ? "INSERT OR IGNORE INTO likes VALUES (?, ?)" : "DELETE FROM likes WHERE post = ? AND reader = ?",
+             post.text(), viewer.text()) > 0;
 }
 
 }  // namespace local::social

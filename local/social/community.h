@@ -76,7 +76,10 @@ struct Community {
   std::vector<Post> counted_posts(Kind kind, const Id& work) const;  // for numbers that name nobody
   void store(const Post& post) const;                                // in place of the one with its id
   void remove(const Post& post) const;
-  bool like(const Post& post, bool is_liked) const;  // false: it was so
+
+  // Of a post here or in a club: how many, and whether one is the viewer's.
+  std::pair<std::uint64_t, bool> likes(const Id& post) const;
+  bool set_liked(const Id& post, bool is_liked) const;  // false: it was so
 };
 
 Refused invalid(std::string why);

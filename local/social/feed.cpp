@@ -39,10 +39,8 @@ std::vector<Community> author_and_followers(const Community& community, const Id
 }
 
 model::Engagement engagement(const Community& community, const Post& post) {
-  core::Statement likes = community.database.query(
-      "SELECT count(*), ifnull(sum(reader = ?), 0) FROM likes WHERE post = ?", community.viewer.text(), post.id.text());
-  likes.next();
-  return {static_cast<std::uint64_t>(likes.integer(0)), count_comments(community, post.id), 0, likes.integer(1) > 0};
+  const auto [count, has_mine] = community.likes(post.id);
+  return {count, count_comments(community, post.id), 0, has_mine};
 }
 
 std::optional<model::FeedViewerState> viewer_state(const Community& community, const Id& work) {
@@ -151,7 +149,7 @@ void like_activity(Asked& asked, bool is_liked) {
   const auto post = asked.post({.id = asked.request.id()});
   if (!post || (post->kind != Kind::rating && post->kind != Kind::announcement))
     throw not_found("there is no such activity");
-  asked.like(*post, is_liked);
+  like_post(asked, *post, is_liked);
 }
 
 void save_quote(Asked& asked) {

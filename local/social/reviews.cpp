@@ -19,11 +19,7 @@ template <class Record>
 Record as_seen(const Community& community, const Post& post) {
   auto record = record_of<Record>(post.record);
   record.author = community.summary(post.reader);
-  core::Statement likes = community.database.query(
-      "SELECT count(*), ifnull(sum(reader = ?), 0) FROM likes WHERE post = ?", community.viewer.text(), post.id.text());
-  likes.next();
-  record.like_count = likes.integer(0);
-  record.liked_by_me = likes.integer(1) > 0;
+  std::tie(record.like_count, record.liked_by_me) = community.likes(post.id);
   return record;
 }
 
@@ -92,8 +88,6 @@ json::Value quote_policy(Asked&) {
                              {"comment_max_chars", model::longest_post},
                              {"location_label_max_chars", longest_location}};
 }
-
-void like_quote(Asked& asked, bool is_liked) { asked.like(seen_post(asked, Kind::quote), is_liked); }
 
 }  // namespace
 
@@ -166,8 +160,8 @@ void add_reviews(Routes& routes) {
   });
   add(routes, "GET /quotes/{id}", [](Asked& asked) { return quote_of(asked, seen_post(asked, Kind::quote)); });
   add(routes, "DELETE /quotes/{id}", [](Asked& asked) { asked.remove(own_post(asked, Kind::quote)); });
-  add(routes, "PUT /quotes/{id}/like", [](Asked& asked) { like_quote(asked, true); });
-  add(routes, "DELETE /quotes/{id}/like", [](Asked& asked) { like_quote(asked, false); });
+  add(routes, "PUT /quotes/{id}/like", [](Asked& asked) { like_post(asked, seen_post(asked, Kind::quote), true); });
+  add(routes, "DELETE /quotes/{id}/like", [](Asked& asked) { like_post(asked, seen_post(asked, Kind::quote), false); });
   add(routes, "GET /users/{handle}/quotes", quotes_of_reader);
 }
 

@@ -229,7 +229,7 @@ void add_sample_readers(State& state) {
   for (const auto& [handle, text, answers] : remarks) {
     const auto parent = answers < 0 ? std::nullopt : std::optional(said.at(answers));
     said.push_back(post_comment(as(handle), talked_of, {text, parent}).id);
-    if (community.viewer != talked_of.reader) like_review(community, talked_of, true);
+    if (community.viewer != talked_of.reader) like_post(community, talked_of, true);
   }
   make_list(as("mira_reads"));
   clubs::add_sample_club({*database, state.catalog(), {}, state.clock.unix_ms(), true});

@@ -77,7 +77,7 @@ const Deed deeds[] = {
 void gather_likes(Community community, const Post& post) {  // of two in three followers
   for (const Tied& follower : community.tied_to(post.reader, Tie::follows)) {
     community.viewer = follower.reader;
-    community.like(post, (follower.number + post.number) % 3 != 0);
+    community.set_liked(post.id, (follower.number + post.number) % 3 != 0);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "core/interface/timeline.h"
 
 #include "core/base/words.h"
+#include "core/interface/community.h"
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
@@ -27,6 +28,7 @@ struct Timeline : support::Readers {
   void comment(Reader& reader, const Id& review, const std::string& body) {
     send(reader, "POST", "/reviews/" + review.text() + "/comments", json::encode(model::CreateComment{body}));
   }
+  std::string news(Reader& reader) { return get(reader.clients.community->notifications({})).items.at(0).text; }
   std::map<std::string, std::string> recommended(Reader& reader) {  // reasons by title
     std::map<std::string, std::string> all;
     model::RecommendationPage page;
@@ -107,6 +109,7 @@ TEST_F(Timeline, AnItemTellsWhatBothReadersHaveDoneWithTheBook) {
                 .note = "Dinosaurs!", .page_count = 288, .mine = model::FeedViewerState{model::Shelf::reading, 10}}));
   get(ann.clients.timeline->setLiked(progress, true));
   EXPECT_EQ(newest(bob).engagement, (model::Engagement{.likes = 1}));
+  EXPECT_EQ(news(bob), "Zoë ann liked your update on The Lost World");
 
   const auto finish = [&](const char* title, std::optional<std::string> day, Audience audience) {
     const model::PutReadingStatus status{model::Shelf::read, {}, day, audience, true};
@@ -129,6 +132,8 @@ TEST_F(Timeline, AnItemTellsWhatBothReadersHaveDoneWithTheBook) {
 TEST_F(Timeline, ASavedQuoteComesOnceWithTheNextSync) {
   get(ann->follow("bob"));
   const Id words = quote(bob, {.text = "Exploring is delightful", .location_label = "Chapter 3"});
+  get(ann.clients.timeline->setLiked(newest(ann), true));
+  EXPECT_EQ(news(bob), "Zoë ann liked your quote from Erewhon");
   EXPECT_EQ(newest(ann).detail.saved, false);
   for (int twice = 0; twice < 2; ++twice) get(ann.clients.timeline->saveQuoteToHighlights(words));
   EXPECT_EQ(newest(ann).detail.saved, true);
