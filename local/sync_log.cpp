@@ -95,7 +95,7 @@ core::Id SyncLog::say(const core::Id& book, OpKind kind, std::optional<std::stri
     counter = last.integer(0);
   const auto id = core::Id::at(now_ms);
   add({.op_id = id,
-       .hlc = model::Hlc{now_ms, counter, "service"}.text(),
+       .hlc = model::Hlc{now_ms, counter, "api"}.text(),
        .entity = std::move(entity),
        .entity_id = book.text(),
        .kind = kind,

@@ -3,7 +3,7 @@
 #include <ranges>
 
 #include "core/base/enumeration.h"
-#include "core/base/text.h"
+#include "core/base/folded.h"
 #include "core/base/time.h"
 #include "core/model/social/handle.h"
 #include "core/model/social/texts.h"
@@ -45,23 +45,15 @@ model::PersonResult result_of(const Community& community, const Person& person) 
   return result;
 }
 
-std::string folded(std::string_view text) {  // without case and accents
-  const std::string letters = core::decomposed(core::lower(text));
-  std::string plain;
-  for (std::size_t at = 0; at < letters.size();)
-    if (const char32_t c = core::next_character(letters, at); c < 0x300 || c > 0x36F) core::append(plain, c);
-  return plain;
-}
-
 // Who is not discoverable is found only by their whole handle, and by their followers.
 json::Value search(Asked& asked) {
   const auto query = model::normalize_people_query(asked.request.query["q"]);
   if (!query) throw invalid("q is missing");
-  const std::string wanted = folded(*query);
+  const std::string wanted = core::folded(*query);
   std::vector<Person> found[3];  // by the handle, by the start of a word, by any part
   for (Person& person : everybody(asked)) {
     const std::string& handle = person.profile.handle;
-    const std::string names = ' ' + handle + ' ' + folded(person.profile.display_name);
+    const std::string names = ' ' + handle + ' ' + core::folded(person.profile.display_name);
     const auto is_there = [&](const auto& word) { return names.contains(std::string_view(word.begin(), word.end())); };
     const bool is_listed = person.profile.discoverable || asked.is(asked.viewer, Tie::follows, person.reader);
     if (handle == wanted || (is_listed && std::ranges::all_of(std::views::split(wanted, ' '), is_there)))
