@@ -163,8 +163,8 @@ void make_list(const Community& owner) {
   put_list_item(owner, list.id, work_id(scarlet), {.note = "Begin here. Everybody does."});
   put_list_item(owner, list.id, work_id("Middlemarch"), {.note = "For the longest nights of winter."});
   const std::vector<sample::Work>& works = owner.catalog.works;
-  for (std::size_t i = 0; i < works.size() && list_items(owner, list.id).size() < length; i += 2)
-    put_list_item(owner, list.id, works[i].id(), {});
+  for (std::size_t i = 0; i < works.size() && list_items(owner, list.id).size() < length; ++i)
+    put_list_item(owner, list.id, works[i * 7 % works.size()].id(), {});  // of one author after the other
 }
 
 void make_shelf(const Community& owner, const char* name, const char* description,
@@ -209,10 +209,11 @@ void add_sample_readers(State& state) {
       database->run("INSERT INTO avatars VALUES (?, ?)", community.viewer.text(), reader.name);
     for (const char* other : reader.follows) community.set(community.viewer, Tie::follows, reader_id(other), true);
   }
-  for (const auto& [handle, title, half_stars, review, spoiler] : opinions) {
+  for (std::chrono::weeks ago(std::size(opinions));
+       const auto& [handle, title, half_stars, review, spoiler] : opinions) {
     const Community& reader = later_as(handle);
     put_status(reader, work_id(title),
-               {.shelf = Shelf::read, .finished_on = core::day_text(core::local_day(reader.now_ms))});
+               {.shelf = Shelf::read, .finished_on = core::day_text(core::local_day(reader.now_ms) - ago--)});
     put_rating(reader, work_id(title), {half_stars});
     if (*review) post_review(later_as(handle), work_id(title), {review, spoiler});
   }

@@ -44,7 +44,7 @@ const Deed deeds[] = {
      "The invasion is the least of it. ||They die of a cold||, and I believed it."},
     {110, mira, "Frankenstein", {}, 0, nullptr, 8},
     {101, tomas, worlds, Shelf::reading},
-    {96, "hana_s", valley, Shelf::read, 0, "一気に読みました。", 8},
+    {96, "hana_s", valley, Shelf::read, 0, "後半は一気に読みました。", 8},
     {88, mira, valley, Shelf::reading, 20},
     {80, "sunniva", "Persuasion", Shelf::reading, 15},
     {73, tomas, "The Warden", Shelf::want_to_read},
