@@ -39,7 +39,7 @@ model::Page<model::ClubMember> members(Asked& asked) {
   const Club club = open(asked, state == MemberState::active ? &May::read : &May::moderate);
   const bool sees_all = club.may(&May::moderate);
   std::vector<model::ClubMember> rows;
-  for (const Member& member : club.members)
+  for (const Member& member : club.members | std::views::reverse)  // who joins meanwhile comes in front
     if (member.record.state == state && (sees_all || asked.sight(member.reader) >= social::Sight::name))
       rows.push_back(row_of(club, member));
   std::ranges::stable_sort(rows, std::greater(), &model::ClubMember::role);

@@ -169,6 +169,20 @@ TEST_F(LocalClubs, TheSampleClubIsFoundJoinedAndReadAsFarAsOneHasCome) {
   }));
 }
 
+TEST_F(LocalClubs, PagesOfMembersLoseNoneWhoWereThereWhileOthersJoin) {
+  path = get(anns.searchClubs("The Lamplighters", {})).items.at(0).club.path;
+  send(ann, "POST", path + "/join");
+  const std::size_t all = page(ann).club.member_count;
+  const Answer first = send(ann, "GET", path + "/members?limit=3");
+  send(bob, "POST", path + "/join");
+  const Answer rest = send(ann, "GET", path + "/members?cursor=" + *first.body["next_cursor"].text());
+  std::set<std::string> handles;
+  for (const Answer* part : {&first, &rest})
+    for (const json::Value& member : *part->body["items"].list()) handles.insert(*member["member"]["handle"].text());
+  handles.erase("bob");
+  EXPECT_EQ(handles.size(), all);
+}
+
 TEST_F(LocalClubs, ALinkEndsWhenItIsUsedUpRevokedOrOldAndAFullClubTakesNobody) {
   found({.name = "Two of Us", .member_cap = 2});
   EXPECT_TRUE(get(bobs.searchClubs("Two of Us", {})).items.empty());
