@@ -1,4 +1,5 @@
 // A reader's rating of a work, and the shelf on which it stands.
+#include <ranges>
 #include <set>
 
 #include "core/json/codec.h"
@@ -116,11 +117,14 @@ ReadingStatus put_status(const Community& community, const Id& work, const model
   community.store(post);
 
   // What was told before is for those whom the status is for now.
-  for (Post told : community.posts({Kind::announcement, community.viewer, work})) {
+  std::optional<std::string> last_note;
+  for (Post told : community.posts({Kind::announcement, community.viewer, work}) | std::views::reverse) {
+    last_note = record_of<Announcement>(told.record).note;
     told.audience = post.audience;
     community.store(told);
   }
-  const bool is_news = note || !before || before->shelf != status.shelf || before->progress_percent != percent;
+  const bool is_news =
+      !before || before->shelf != status.shelf || before->progress_percent != percent || (note && note != last_note);
   if (wish.announce && is_news)
     community.store({0, Id::at(community.now_ms), Kind::announcement, community.viewer, work, post.audience, post.at,
                      json::encode(Announcement{status, note})});

@@ -129,6 +129,14 @@ TEST_F(Timeline, AnItemTellsWhatBothReadersHaveDoneWithTheBook) {
   EXPECT_NE(failure(ann.clients.timeline->setLiked(progress, false)), "");
 }
 
+TEST_F(Timeline, ProgressThatIsSentAgainAfterALostAnswerIsToldOnce) {
+  get(ann->follow("bob"));
+  for (int twice = 0; twice < 2; ++twice) get(bob.clients.timeline->shareProgress(work("Erewhon"), 40, "Upside down"));
+  EXPECT_EQ(get(ann->feed({})).items.size(), 1u);
+  get(bob.clients.timeline->shareProgress(work("Erewhon"), 40, "And backwards"));
+  EXPECT_EQ(get(ann->feed({})).items.size(), 2u);
+}
+
 TEST_F(Timeline, ASavedQuoteComesOnceWithTheNextSync) {
   get(ann->follow("bob"));
   const Id words = quote(bob, {.text = "Exploring is delightful", .location_label = "Chapter 3"});
