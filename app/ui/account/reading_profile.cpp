@@ -3,6 +3,7 @@
 #include "app/ui/account/plan.h"
 #include "app/ui/account/recommendations.h"
 #include "app/ui/account/settings.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/import.h"
 #include "app/ui/social/inbox.h"
@@ -46,11 +47,12 @@ void AccountDataModel::saveExport(std::string bytes) {
 
 void AccountDataModel::setDeletion(bool isWanted) {
   isWorking = true;
-  job_.run(client_.setAccountDeletion(isWanted), [this, changed = deletion_.changing()](Result<AccountDeletion> state) {
+  const auto ended = [this, changed = deletion_.changing()](const Result<AccountDeletion>& state) {
     isWorking = false;
-    state ? deletion.set(std::move(*state)) : social_.handle(state.error());
+    state ? deletion.set(*state) : social_.handle(state.error());
     changed();
-  });
+  };
+  social_.library.get<Posts>().run(client_.setAccountDeletion(isWanted), ended);
 }
 
 static std::string pendingText(const AccountDeletion& deletion) {

@@ -2,6 +2,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/timeline/discover_model.h"
 #include "core/interface/timeline.h"
 #include "core/model/timeline/discover_page.h"
@@ -26,7 +27,7 @@ class RecommendationSettingsModel final : public AccountModel {
     personalized = on;
     isSaving = true;
     job_.cancel();  // what is being read is older
-    job_.run(client_.setPersonalizedRecommendations(on), [this, on](const Answer& now) {
+    library_.get<Posts>().run(client_.setPersonalizedRecommendations(on), [this, on](const Answer& now) {
       isSaving = false;
       if (now)
         library_.get<DiscoverModel>().load();  // which shows what was picked by the old choice

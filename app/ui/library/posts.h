@@ -23,6 +23,11 @@ class Posts final : public AccountModel {
       drop(key);
     });
   }
+  // A change without a form.
+  template <class T, class F>
+  void run(core::Call<T> call, F end) {
+    run(std::weak_ptr<void>(), std::move(call), [end](void*, const core::Result<T>& answer) { end(answer); });
+  }
   // For what is sent in another way: keeps the form until it is dropped.
   const void* hold(std::shared_ptr<void> form) { return forms_.emplace_back(std::move(form)).get(); }
   void drop(const void* form);

@@ -4,6 +4,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/calibre_import.h"
+#include "app/ui/library/posts.h"
 #include "core/model/social/import_texts.h"
 
 namespace app {
@@ -79,18 +80,19 @@ void ImportModel::upload() {
   looking_.cancel();
   step = Step::uploading;
   isWorking = true;
-  changing_.run(client_.startImport(file->csv, format, audience), [this](Result<ImportSummary> started) {
-    isWorking = false;
-    if (started) return show(std::move(*started));
-    if (step.peek() == Step::uploading) step = Step::pick;
-    social.handle(started.error());
-    // It may run all the same: only the answer was lost, now or the last time.
-    looking_.run(client_.currentImport(), [this](Result<std::optional<ImportSummary>> current) {
-      if (current && *current && model::is_active(**current) && step.peek() == Step::pick &&
-          !isFromCalibre(social.library, (*current)->id))
-        show(std::move(**current));
-    });
-  });
+  social.library.get<Posts>().run(
+      client_.startImport(file->csv, format, audience), [this](Result<ImportSummary> started) {
+        isWorking = false;
+        if (started) return show(std::move(*started));
+        if (step.peek() == Step::uploading) step = Step::pick;
+        social.handle(started.error());
+        // It may run all the same: only the answer was lost, now or the last time.
+        looking_.run(client_.currentImport(), [this](Result<std::optional<ImportSummary>> current) {
+          if (current && *current && model::is_active(**current) && step.peek() == Step::pick &&
+              !isFromCalibre(social.library, (*current)->id))
+            show(std::move(**current));
+        });
+      });
 }
 
 // --- Which import is shown
@@ -291,7 +293,7 @@ bool ImportModel::canManage() const {
 template <class T, class Take>
 void ImportModel::change(core::Call<T> call, Take take) {
   isWorking = true;
-  changing_.run(std::move(call), [this, take, import = summary->id](Result<T> answer) {
+  social.library.get<Posts>().run(std::move(call), [this, take, import = summary->id](Result<T> answer) {
     isWorking = false;
     if (answer) social.library.sync.settle();
     if (summary.peek() && summary->id == import) {

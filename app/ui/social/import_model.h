@@ -106,7 +106,6 @@ class ImportModel final : public AccountModel {
   Job reading_;   // the file
   Job looking_;   // for an import to show
   Job watching_;  // the shown one: following it, or reading its rows
-  Job changing_;
 };
 
 }  // namespace app

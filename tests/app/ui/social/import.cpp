@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "app/ui/account/settings.h"
+#include "app/ui/account/reading_profile.h"
 #include "app/ui/library/calibre_import.h"
 #include "tests/app/ui/screen.h"
 #include "tests/support/seed.h"
@@ -204,6 +204,25 @@ TEST_F(History, TheExportIsSavedAndADeletionWithdrawn) {
   EXPECT_TRUE(says(settings, "January 2026. Until then you can change your mind."));
   press(settings, "Cancel Deletion");
   EXPECT_TRUE(settings.has("Delete Reading Profile…"));
+}
+
+TEST_F(History, WhoLeavesAtOnceWaitsUntilTheServiceHasHeardTheirWish) {
+  hear(ImportState::done), rest();
+  const std::pair<const char*, Action> wishes[] = {
+      {"setAccountDeletion", [&] { library.get<AccountDataModel>().setDeletion(true); }},
+      {"setPersonalizedRecommendations", [&] { settings.press("recommendations-personalized"); }},
+      {"setImportAudience", [&] { import.changeAudience(model::Audience::public_); }}};
+  for (const auto& [call, wish] : wishes) {
+    fakes.library.hold(call);
+    wish();
+    bool hasLeft = false;
+    root.quit([&](bool may) { hasLeft = may; });
+    rest();
+    EXPECT_FALSE(hasLeft) << call;
+    fakes.library.release(call);
+    loop.until([&] { return hasLeft; });
+    rest();
+  }
 }
 
 }  // namespace
