@@ -92,6 +92,8 @@ std::string avatar(const Context& context, const std::string& url, const core::S
     kept->fresh_until = now + seconds_allowed(rules);
     if (!rules.contains("no-store")) keep(file, *kept);
   } catch (const core::Failure& failure) {
+    std::error_code none;
+    if (failure.error().is_refusal()) fs::remove(file, none);
     if (!kept || failure.error().category != core::ErrorCategory::unavailable) throw;
   }
   return kept->bytes;

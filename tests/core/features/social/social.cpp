@@ -349,6 +349,10 @@ TEST_F(Social, APictureIsAskedForAgainOnlyWhenItIsNoLongerFresh) {
   clock.advance(1min);
   fail("GET " + ann + "/avatar", 503);
   EXPECT_EQ(loop.result(social.avatar(url)), picture) << "nobody loses their face while the service is away";
+  fail("GET " + ann + "/avatar", 404);
+  EXPECT_FALSE(loop.result(social.avatar(url)));
+  fail("GET " + ann + "/avatar", 503);
+  EXPECT_FALSE(loop.result(social.avatar(url))) << "she has taken it away";
   EXPECT_FALSE(loop.result(social.avatar(social.avatarURL("nobody", 0).value())));
 
   on("GET " + ann + "/avatar", [](Visit& visit, const std::string&) { visit.answer(200, "<svg/>"); });
