@@ -1,5 +1,6 @@
 #include "app/ui/onboarding/onboarding.h"
 
+#include "app/ui/library/posts.h"
 #include "app/ui/onboarding/model.h"
 #include "core/interface/account.h"
 
@@ -45,13 +46,8 @@ void Onboarding::end() {
     isShown = false;
     library_.reload(LibraryModel::models);
   }
-  is_recording_ = true;
-  job_.run(library_.clients.account->finishOnboarding(model::onboarding_version), [this](const core::Result<void>&) {
-    is_recording_ = false;
-    for (const Action& sent : std::exchange(waiting_, {})) sent();
-  });
+  library_.get<Posts>().run(library_.clients.account->finishOnboarding(model::onboarding_version),
+                            [](const core::Result<void>&) {});
 }
-
-void Onboarding::send(const Action& sent) { is_recording_ ? waiting_.push_back(sent) : sent(); }
 
 }  // namespace app

@@ -1,6 +1,5 @@
 #pragma once
 #include <memory>
-#include <vector>
 
 #include "app/ui/library/model.h"
 #include "core/model/account/onboarding.h"
@@ -29,14 +28,12 @@ class Onboarding final : public AccountModel {
   // Never before the profile is known to be there or missing: the first step would overwrite it.
   bool isDue() const;
   void check(model::OnboardingPlatform);  // begins if it is due
-  void send(const Action& sent) override;
 
  private:
   void end();
 
   LibraryModel& library_;
-  bool has_begun_ = false, is_recording_ = false;
-  std::vector<Action> waiting_;  // until the end is recorded
+  bool has_begun_ = false;
   Job job_;
 };
 
