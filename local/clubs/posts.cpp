@@ -49,7 +49,7 @@ model::ClubPostPage posts(Asked& asked) {
   while (!page.next_cursor && row.next()) {
     const Post post = read_post(row);
     if (!asked.hears(post.by)) continue;
-    if (page.items.size() == std::max<std::size_t>(asked.limit(), 1))
+    if (page.items.size() == asked.limit())
       page.next_cursor = std::to_string(last);
     else
       page.items.push_back(post_of(club, post)), last = post.number;

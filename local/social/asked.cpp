@@ -34,7 +34,9 @@ Answer answer_once(Asked& asked, const std::function<std::string(Asked&)>& answe
 
 }  // namespace
 
-std::size_t Asked::limit(std::size_t usual) const { return std::min(number_of(request, "limit", usual), largest_page); }
+std::size_t Asked::limit(std::size_t usual) const {
+  return std::clamp<std::size_t>(number_of(request, "limit", usual), 1, largest_page);
+}
 
 void add_route(Routes& routes, std::string_view route, Profile profile, std::function<std::string(Asked&)> answer) {
   const char* const below = route.contains(" /v1/") ? "" : "/v1/social";

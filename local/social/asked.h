@@ -19,13 +19,13 @@ struct Asked : Community {
   Record body() const {
     return body_of<Record>(text);
   }
-  std::size_t limit(std::size_t usual = 20) const;
+  std::size_t limit(std::size_t usual = 20) const;  // at least 1
 
   // The part of `rows` that is asked for. Their `number`s fall, and a cursor is the last one given out, so that what
   // comes or goes meanwhile shifts nothing.
   template <class Row, class Make>
   auto page(const std::vector<Row>& rows, Make make, std::size_t usual = 20) const {
-    const std::size_t most = std::max<std::size_t>(limit(usual), 1);
+    const std::size_t most = limit(usual);
     std::size_t last = number_of(request, "cursor", std::numeric_limits<std::size_t>::max());
     model::Page<std::invoke_result_t<Make, const Row&>> page;
     for (const Row& row : rows) {

@@ -52,9 +52,8 @@ void tell(const Community& community, const Id& reader, const std::string& act, 
 }
 
 model::Page<Comment> thread(Asked& asked) {
-  const std::size_t most = std::max<std::size_t>(asked.limit(), 1);
-  const auto cursor = asked.request.query.find("cursor");
-  std::string last = cursor == asked.request.query.end() ? "" : cursor->second;
+  const std::size_t most = asked.limit();
+  std::string last = asked.request.query["cursor"];
   model::Page<Comment> page;
   for (const Said& one : said(asked, "review", seen_review(asked).id)) {
     if (one.path <= last || !asked.hears(one.reader)) continue;

@@ -181,7 +181,7 @@ model::RecommendationPage recommendations(Asked& asked) {
   const Picks picks = each_once(
       {adviser.next_in_series(), adviser.loved_by_followed(), adviser.by_liked_authors(), adviser.most_rated()});
   const std::size_t first = std::min(number_of(asked.request, "cursor", 0), picks.size()),
-                    end = std::min(first + std::max<std::size_t>(asked.limit(), 1), picks.size());
+                    end = std::min(first + asked.limit(), picks.size());
   model::RecommendationPage page{.personalized = adviser.personalized, .generated_at = asked.now()};
   for (std::size_t at = first; at < end; ++at)
     page.items.push_back({summary_of(asked, *picks[at].work), told(picks[at].reason)});

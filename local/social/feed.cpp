@@ -137,7 +137,7 @@ model::Page<FeedItem> feed(Asked& asked) {
   if (const std::string& cursor = asked.request.query["cursor"]; !cursor.empty())
     std::erase_if(all, [&](const Entry& entry) { return entry.key >= cursor; });
   model::Page<FeedItem> page;
-  if (const std::size_t most = std::max<std::size_t>(asked.limit(), 1); all.size() > most) {
+  if (const std::size_t most = asked.limit(); all.size() > most) {
     all.resize(most);
     page.next_cursor = all.back().key;
   }

@@ -67,15 +67,14 @@ void delete_list(Asked& asked) {
 // A cursor is position and work of the last item that was given out: "2048_0190…".
 model::Page<ListItem> items(Asked& asked) {
   std::vector<ListItem> all = list_items(asked, seen_list(asked, asked.request.id()).list.id);
-  if (const auto cursor = asked.request.query.find("cursor"); cursor != asked.request.query.end()) {
-    const std::string_view text = cursor->second;
+  if (const std::string_view text = asked.request.query["cursor"]; !text.empty()) {
     std::int64_t position = 0;
     const Id work = Id::parse(text.substr(text.find('_') + 1));
     if (!work || std::from_chars(text.begin(), text.end(), position).ec != std::errc()) throw invalid("bad cursor");
     std::erase_if(
         all, [&](const ListItem& item) { return std::tie(item.position, item.work.id) <= std::tie(position, work); });
   }
-  const std::size_t most = std::max<std::size_t>(asked.limit(), 1);
+  const std::size_t most = asked.limit();
   if (all.size() <= most) return {std::move(all)};
   all.resize(most);
   const std::string next = std::to_string(all.back().position) + '_' + all.back().work.id.text();
