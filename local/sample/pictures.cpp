@@ -60,7 +60,9 @@ std::string cover(std::string_view title) {
 }
 
 std::string portrait(std::string_view name) {
-  const Colour cloth = cloths[core::blake3(name)[0] % std::size(cloths)], ground = mixed(paper, cloth, 0.15);
+  const core::Digest seed = core::blake3(name);
+  const Colour cloth = cloths[seed[4] % std::size(cloths)],
+               ground = mixed(paper, cloths[seed[1] % std::size(cloths)], 0.4);
   return draw(320, 320, [&](double x, double y) {
     const double head = 58 - std::hypot(x - 160, (y - 130) / 1.2),
                  shoulders = 125 - std::hypot(x - 160, (y - 320) * 1.15);
