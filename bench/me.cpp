@@ -24,8 +24,8 @@ int main() {
     return bench::best(calls, 30);
   };
   const double bare = time_of([&] {
-    desk.loop.result(core::Call<std::string>(desk.core.workers, [&](const core::Stop& stop) {
-      return desk.core.api.http().send({.url = desk.server.url("/v1/me")}, stop).all(stop);
+    desk.loop.result(core::Call<std::string>(desk.core.workers, [desk = &desk](const core::Stop& stop) {
+      return desk->core.api.http().send({.url = desk->server.url("/v1/me")}, stop).all(stop);
     }));
   });
   bench::report("me, 300 one after the other", time_of([&] { desk.loop.result(client.me()).value(); }), bare, 1.2);
