@@ -104,10 +104,9 @@ int main(int argument_count, char** arguments) {
   support::MemoryStore store;
   store.session = json::encode(model::StoredSession{{"token", {}, {}, 2'000'000'000, "Bearer"}, {}, Id::random()});
   service::Core core({"http://127.0.0.1:9", "http://127.0.0.1:9", folder / "data", false}, clock, store);
-  const auto nobody = [](const core::Stop&) { return api_client::Bearer{"token"}; };
+  const auto nobody = [](auto&, auto&) { return api_client::Bearer{"token"}; };
   const features::Features features(core, nobody);
-  const features::ServiceCall service(core.api, nobody);
-  const features::Context context(core, service, [](auto&, auto&) { return api_client::Bearer{"token"}; });
+  const features::Context context(core, nobody);
   service::Account& account = *core.accounts.current();
   cache::Cache& cache = *account.cache;
   core::Database plain(account.folder / "library.sqlite3");

@@ -93,7 +93,7 @@ int main(int count, char** arguments) {
       json::encode(model::StoredSession{{"token", {}, {}, 2'000'000'000, "Bearer"}, {}, core::Id::random()});
   service::Core core({"http://127.0.0.1:9", "http://127.0.0.1:9", folder / "data", false}, clock, store);
   {
-    const features::Features features(core, [](const core::Stop&) { return api_client::Bearer{"token"}; });
+    const features::Features features(core, [](auto&, auto&) { return api_client::Bearer{"token"}; });
     cache::Cache& cache = *core.accounts.current()->cache;
     const std::string epub = small_epub({"<html xmlns='http://www.w3.org/1999/xhtml'><body>One</body></html>",
                                          chapter(), chapter("<style>body { direction: rtl }</style>"),

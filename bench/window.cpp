@@ -94,8 +94,7 @@ struct Core {
   explicit Core(Reader& reader)
       : core({reader.service.url(), reader.service.issuer(), reader.folder.path, false}, reader.clock, reader.store),
         features(reader.hub ? features::Features(core, reader.hub->backend())
-                            : features::Features(core, [](const core::Stop&) { return api_client::Bearer{"token"}; })) {
-  }
+                            : features::Features(core, [](auto&, auto&) { return api_client::Bearer{"token"}; })) {}
   ~Core() { core.finish(); }
   service::Core core;
   const features::Features features;

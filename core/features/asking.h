@@ -47,7 +47,9 @@ class Asking {
   T write(const char* method, std::string address, const Record& record, std::optional<std::string> key = {}) const {
     return ask<T>(api_client::Request{method, std::move(address), api_client::json_body(record), std::move(key)});
   }
-  void send(const api_client::Request& request) const { context.service_for(*account).send(errors, request, stop); }
+  api_client::Answer send(const api_client::Request& request) const {
+    return context.service_for(*account).send(errors, request, stop);
+  }
 
   // Begins `body`, which takes an Asking and captures copies, while the operation goes on. Both stop together.
   template <class F>

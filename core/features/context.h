@@ -24,17 +24,16 @@ std::shared_ptr<Sync> make_sync(service::Core& core, service::Credentials creden
 //     return context_.edit([=](service::Account& account) { return set_highlight_note(account, id, note); });
 //   }
 struct Context {
-  Context(service::Core& core, const ServiceCall& service, service::Credentials credentials)
+  Context(service::Core& core, service::Credentials credentials)
       : core(core),
         workers(core.workers),
         edits(core.edits),
         accounts(core.accounts),
         clock(core.clock),
-        service(service),
         credentials(std::move(credentials)) {}
 
   // The three ways to the account in use: at once, on a worker, and in the order of the reader's changes. What asks the
-  // service takes `workers` and begins with core.session.account(stop).
+  // service is an `asking` (asking.h).
   template <class F>
   auto now(const F& look) const -> core::Result<std::invoke_result_t<const F&, service::Account&>> {
     try {
@@ -52,7 +51,7 @@ struct Context {
     } catch (...) { return {std::unexpected(core::to_error(std::current_exception()))}; }
   }
 
-  // As `service`, for requests that must go out for this account or not at all. Used only while `account` is held.
+  // For requests that go out for this account or not at all. Used only while `account` is held.
   ServiceCall service_for(const service::Account& account) const {
     return {core.api, [&account, ask = credentials](const core::Stop& stop) { return ask(account, stop); }};
   }
@@ -62,7 +61,6 @@ struct Context {
   core::Workers& edits;    // for what the reader changes; see Core::edits
   service::Accounts& accounts;
   const core::Clock& clock;
-  const ServiceCall& service;              // asks for whoever is signed in
   const service::Credentials credentials;  // for the sync pass and uploads
   const std::shared_ptr<CoverDownloads> covers = make_cover_downloads();
   const std::shared_ptr<Sync> sync = make_sync(core, credentials);

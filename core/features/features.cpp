@@ -25,25 +25,15 @@
 namespace features {
 
 Features::Features(service::Core& core)
-    : Features(
-          core,
-          [&session = core.session](const core::Stop& stop) {
-            return session.fresh_credential(*session.account(stop), stop);
-          },
-          [&session = core.session](const service::Account& account, const core::Stop& stop) {
-            return session.fresh_credential(account, stop);
-          }) {}
+    : Features(core, [&session = core.session](const service::Account& account, const core::Stop& stop) {
+        return session.fresh_credential(account, stop);
+      }) {}
 
 Features::Features(service::Core& core, const DeviceBackend& readers) : Features(core) {
   if (readers.usb) clients_.devices = keep(make_devices(context_, readers));
 }
 
-Features::Features(service::Core& core, ServiceCall::Credentials credentials)
-    : Features(core, credentials,
-               [credentials](const service::Account&, const core::Stop& stop) { return credentials(stop); }) {}
-
-Features::Features(service::Core& core, ServiceCall::Credentials mine, service::Credentials of_account)
-    : service_(core.api, std::move(mine)), context_(core, service_, std::move(of_account)) {
+Features::Features(service::Core& core, service::Credentials credentials) : context_(core, std::move(credentials)) {
   clients_.core = keep(make_library(context_));
   clients_.settings = keep(make_settings(context_));
   clients_.drafts = keep(make_drafts(context_));

@@ -13,13 +13,12 @@ struct DeviceBackend;  // devices/backend.h
 class Features {
  public:
   explicit Features(service::Core& core);
-  Features(service::Core& core, const DeviceBackend& readers);          // with e-readers
-  Features(service::Core& core, ServiceCall::Credentials credentials);  // as somebody else than who is signed in
+  Features(service::Core& core, const DeviceBackend& readers);      // with e-readers
+  Features(service::Core& core, service::Credentials credentials);  // as somebody else than who is signed in
 
   const interface::Clients& clients() const { return clients_; }
 
  private:
-  Features(service::Core& core, ServiceCall::Credentials mine, service::Credentials of_account);
   template <class T>
   T* keep(std::unique_ptr<T> feature) {
     T* const made = feature.get();
@@ -27,7 +26,6 @@ class Features {
     return made;
   }
 
-  const ServiceCall service_;
   const Context context_;
   std::vector<std::shared_ptr<void>> features_;
   interface::Clients clients_;

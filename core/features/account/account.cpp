@@ -1,5 +1,4 @@
 #include "core/interface/account.h"
-#include "core/features/invalid.h"
 
 #include <algorithm>
 #include <optional>
@@ -8,6 +7,8 @@
 #include "core/base/guarded.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/features/asking.h"
+#include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/json/codec.h"
 #include "core/model/account/account.h"
@@ -81,8 +82,7 @@ Failure sign_up_error(const api_client::ApiError& error) {
 
 class Account final : public interface::AccountClient {
  public:
-  Account(service::Core& core, const ServiceCall& service)
-      : core_(core), workers_(core.workers), session_(core.session), service_(service) {}
+  explicit Account(const Context& context) : context_(context) {}
 
   Call<void> signIn(std::string email, std::string password) override {
     return {workers_, [=, this](Stop stop) { sign_in(email, password, stop); }};
@@ -91,13 +91,10 @@ class Account final : public interface::AccountClient {
     return {workers_, [=, this](Stop stop) { create_account(input, stop); }};
   }
   Call<void> finishOnboarding(std::uint32_t version) override {
-    return {workers_, [=, this](Stop stop) {
-              service_.ask<model::PutOnboarding>(Errors::plain,
-                                                 {.method = "PUT",
-                                                  .address = "/v1/me/onboarding",
-                                                  .body = api_client::json_body(model::PutOnboarding{version})},
-                                                 stop);
-            }};
+    const auto finish = [=](const Asking& service) {
+      service.write<model::PutOnboarding>("PUT", "/v1/me/onboarding", model::PutOnboarding{version});
+    };
+    return asking(context_, finish, Errors::plain);
   }
   Call<void> signInWith(SocialProvider provider, WebAuthenticator& browser) override {
     return {workers_, [=, this, &browser](Stop stop) { sign_in_there(provider, browser, stop); }};
@@ -163,7 +160,7 @@ class Account final : public interface::AccountClient {
     const SignIn who = session_.is_signed_in() ? SignIn::same_reader : SignIn::anybody;
     auth::Parameters wish{{"kc_action", "webauthn-register-passwordless"}};
     try {
-      if (const auto me = service_.get<model::Me>(Errors::plain, "/v1/me", stop); me.email)
+      if (const auto me = Asking(context_, Errors::plain, stop).get<model::Me>("/v1/me"); me.email)
         wish.emplace_back("login_hint", *me.email);
     } catch (const Failure&) {}  // then the reader types it
     std::ranges::copy(hint(*last_provider_.lock()), std::back_inserter(wish));
@@ -207,49 +204,46 @@ class Account final : public interface::AccountClient {
     return {{"kc_idp_hint", *provider == SocialProvider::apple ? "apple" : "google"}};
   }
 
-  service::Core& core_;
-  core::Workers& workers_;
-  service::Session& session_;
-  const ServiceCall& service_;
+  const Context context_;
+  service::Core& core_ = context_.core;
+  core::Workers& workers_ = core_.workers;
+  service::Session& session_ = core_.session;
   core::Guarded<std::optional<SocialProvider>> last_provider_;  // with whom the reader signed in, for adding a passkey
 };
 
 class Plan final : public interface::PlanClient {
  public:
-  Plan(service::Core& core, const ServiceCall& service) : workers_(core.workers), service_(service) {}
+  explicit Plan(const Context& context) : context_(context) {}
 
   Call<interface::AccountPlan> accountPlan() override {
-    return {workers_, [this](Stop stop) {
-              const auto plan = service_.get<model::PlanStatus>(Errors::plain, "/v1/me/plan", stop);
-              const model::PlanOffer* next = nullptr;
-              for (const model::PlanOffer& offer : plan.plans)
-                if (offer.quota_bytes > plan.quota_bytes && (!next || offer.price_cents < next->price_cents))
-                  next = &offer;
-              return interface::AccountPlan{plan.plan,
-                                            plan.name,
-                                            plan.status,
-                                            plan.renews_at,
-                                            plan.cancel_at_period_end,
-                                            plan.used_bytes,
-                                            plan.quota_bytes,
-                                            plan.purchasable,
-                                            next ? std::optional(next->name) : std::nullopt};
-            }};
+    const auto ask = [](const Asking& service) {
+      const auto plan = service.get<model::PlanStatus>("/v1/me/plan");
+      const model::PlanOffer* next = nullptr;
+      for (const model::PlanOffer& offer : plan.plans)
+        if (offer.quota_bytes > plan.quota_bytes && (!next || offer.price_cents < next->price_cents)) next = &offer;
+      return interface::AccountPlan{plan.plan,
+                                    plan.name,
+                                    plan.status,
+                                    plan.renews_at,
+                                    plan.cancel_at_period_end,
+                                    plan.used_bytes,
+                                    plan.quota_bytes,
+                                    plan.purchasable,
+                                    next ? std::optional(next->name) : std::nullopt};
+    };
+    return asking(context_, ask, Errors::plain);
   }
 
  private:
-  core::Workers& workers_;
-  const ServiceCall& service_;
+  const Context context_;
 };
 
 }  // namespace
 
 std::unique_ptr<interface::AccountClient> make_account(const Context& context) {
-  return std::make_unique<Account>(context.core, context.service);
+  return std::make_unique<Account>(context);
 }
 
-std::unique_ptr<interface::PlanClient> make_plan(const Context& context) {
-  return std::make_unique<Plan>(context.core, context.service);
-}
+std::unique_ptr<interface::PlanClient> make_plan(const Context& context) { return std::make_unique<Plan>(context); }
 
 }  // namespace features

@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "core/api_client/catalog.h"
+#include "core/features/asking.h"
 #include "core/features/makers.h"
 #include "core/interface/catalog.h"
 
@@ -19,11 +20,10 @@ class Buy final : public interface::BuyClient {
   explicit Buy(const Context& context) : context_(context) {}
 
   core::Call<model::BuyMenu> buyLinks(core::Id work) override {
-    return {
-        context_.workers, [this, work, where = country()](const core::Stop& stop) {
-          if (!work) throw core::Failure(core::ErrorCategory::invalid_input, "Not a valid work id.");
-          return model::buy_menu(context_.service.ask(Errors::social, api_client::buy_links(work, where), stop).value);
-        }};
+    return asking(context_, [work, where = country()](const Asking& service) {
+      if (!work) throw core::Failure(core::ErrorCategory::invalid_input, "Not a valid work id.");
+      return model::buy_menu(service.ask(api_client::buy_links(work, where)));
+    });
   }
 
  private:

@@ -4,6 +4,7 @@
 
 #include "core/api_client/catalog.h"
 #include "core/base/text.h"
+#include "core/features/asking.h"
 #include "core/features/live_search.h"
 #include "core/features/makers.h"
 #include "core/features/reading/reading.h"
@@ -74,7 +75,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
     CatalogAnswer answer = CatalogAnswer::to_come;
     for (auto wait = plan.waits.begin(); wait != plan.waits.end() && answer == CatalogAnswer::to_come; ++wait) {
       context_.clock.sleep(*wait, stop);
-      const auto page = context_.service.ask(Errors::social, api_client::search_catalog(query), stop).value;
+      const auto page = Asking(context_, Errors::social, stop).ask(api_client::search_catalog(query));
       hits.clear();
       std::ranges::transform(page.items, std::back_inserter(hits), model::catalog_hit);
       if (page.provider_search == model::ProviderSearchState::pending) continue;

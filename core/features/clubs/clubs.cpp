@@ -357,10 +357,9 @@ class ClubFeature final : public interface::ClubClient {
         club, [=] { return api_client::with_body("PUT", meeting_path(meeting, "/rsvp"), model::PutRsvp{answer}); });
   }
   Call<std::string> clubMeetingICS(Id meeting) override {
-    return ask([=, this](Service service) {
-      const api_client::Request request{.address = meeting_path(meeting, "/ics"),
-                                        .headers = {{"Accept", "text/calendar"}}};
-      std::string text = context_.service_for(*service.account).send(Errors::club, request, service.stop).body;
+    return ask([=](Service service) {
+      std::string text =
+          service.send({.address = meeting_path(meeting, "/ics"), .headers = {{"Accept", "text/calendar"}}}).body;
       if (!core::is_utf8(text)) throw api_client::ApiError::undecodable("the calendar is not UTF-8");
       return text;
     });

@@ -3,6 +3,7 @@
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/cache/error.h"
+#include "core/features/asking.h"
 #include "core/features/invalid.h"
 #include "core/features/library/covers.h"
 #include "core/features/library/edit.h"
@@ -73,8 +74,7 @@ class Library final : public interface::CoreClient {
     return {context_.workers, [this](Stop stop) { context_.core.session.sign_out(stop); }};
   }
   Call<model::Me> me() override {
-    return {context_.workers,
-            [this](Stop stop) { return context_.service.get<model::Me>(Errors::plain, "/v1/me", stop); }};
+    return asking(context_, [](const Asking& service) { return service.get<model::Me>("/v1/me"); }, Errors::plain);
   }
 
   Call<interface::ImportResult> importFile(std::filesystem::path file, Report report) override {

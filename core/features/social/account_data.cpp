@@ -7,11 +7,7 @@
 
 namespace features {
 
-std::string export_social_data(const Asking& service) {
-  return service.context.service_for(*service.account)
-      .send(service.errors, api_client::social_export(), service.stop)
-      .body;
-}
+std::string export_social_data(const Asking& service) { return service.send(api_client::social_export()).body; }
 
 void save_social_data(const std::filesystem::path& path, std::string_view bytes) {
   using enum core::ErrorCategory;

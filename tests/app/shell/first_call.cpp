@@ -81,7 +81,7 @@ class FirstCall : public testing::Test {
   support::Folder folder;
   support::MemoryStore tokens;
   service::Core core{{server.url(), server.url(), folder.path, false}, clock, tokens};
-  features::Features features{core, [this](core::Stop) { return credential; }};
+  features::Features features{core, [this](const auto&, const auto&) { return credential; }};
   Model model{*features.clients().core};
 };
 

@@ -259,12 +259,10 @@ struct Computer {
   service::Core core;
   features::Features features{core};
   local::Hub hub;
-  const features::ServiceCall call{core.api, [this](const core::Stop&) { return api_client::Bearer{who}; }};
-  features::DeviceService devices{{core, call,
-                                   [this](const service::Account& account, const core::Stop& stop) {
-                                     return core.session.fresh_credential(account, stop);
-                                   }},
-                                  hub.backend()};
+  features::DeviceService devices{
+      {core, [this](const service::Account& account,
+                    const core::Stop& stop) { return core.session.fresh_credential(account, stop); }},
+      hub.backend()};
   const core::Feed<interface::DevicesChanged>::Listening wakes_loop = devices.changes.listen([](auto) {});
 };
 

@@ -35,12 +35,10 @@ struct ReaderDesk : Desk {
   }
 
   local::Hub hub{folder / "readers"};
-  const features::ServiceCall call{core.api, [](const core::Stop&) { return api_client::Bearer{"token"}; }};
-  features::DeviceService devices{{core, call,
-                                   [this](const service::Account& account, const core::Stop& stop) {
-                                     return core.session.fresh_credential(account, stop);
-                                   }},
-                                  hub.backend()};
+  features::DeviceService devices{
+      {core, [this](const service::Account& account,
+                    const core::Stop& stop) { return core.session.fresh_credential(account, stop); }},
+      hub.backend()};
 
  private:
   const core::Feed<interface::DevicesChanged>::Listening wakes_loop_ = devices.changes.listen([](auto) {});

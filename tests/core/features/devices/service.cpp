@@ -76,7 +76,7 @@ struct Machine : support::Desk {
     core.finish();
   }
 
-  features::DeviceService another_start() { return {{core, call, {}}, {&desktop, hub.backend().step_hook}}; }
+  features::DeviceService another_start() { return {{core, {}}, {&desktop, hub.backend().step_hook}}; }
   model::ConnectedDevice shown(const std::string& id) { return devices.device(id).value(); }
   void await(const std::string& id, DeviceState state) {
     loop.until([&] { return devices.device(id) && shown(id).state == state; });
@@ -107,7 +107,6 @@ struct Machine : support::Desk {
 
   local::Hub hub{folder / "readers"};
   Desktop desktop{hub.readers};
-  const features::ServiceCall call{core.api, {}};
   features::DeviceService devices = another_start();
 };
 

@@ -22,9 +22,7 @@ namespace {
 
 struct Covers : testing::Test, support::Desk {
   interface::CoverClient& covers = *clients.covers;
-  const features::ServiceCall anybody{core.api, [](const core::Stop&) { return api_client::Bearer{"token"}; }};
-  const features::Context context{
-      core, anybody, [](const service::Account&, const core::Stop&) { return api_client::Bearer{"token"}; }};
+  const features::Context context{core, [](const auto&, const auto&) { return api_client::Bearer{"token"}; }};
   const std::string picture = plain_png(2, 3, 0, "\x80");
   int books = 0;
 

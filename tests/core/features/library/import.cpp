@@ -111,10 +111,8 @@ TEST_F(Import, AsksTheServiceOnlyForFilesThatItCanTake) {
 
   std::stop_source stop;
   stop.request_stop();
-  const features::ServiceCall service_call{core.api, {}};
-  EXPECT_THROW(
-      features::import_file({core, service_call, {}}, *core.accounts.current(), growing, note, stop.get_token()),
-      core::Cancelled);
+  EXPECT_THROW(features::import_file({core, {}}, *core.accounts.current(), growing, note, stop.get_token()),
+               core::Cancelled);
   EXPECT_EQ(service.requests().size(), before);
 }
 

@@ -38,9 +38,7 @@ std::string kindle_book(const std::string& text = "<p>Call me Ishmael.", int enc
 
 struct Opening : testing::Test, support::Desk {
   service::Account& account = *core.accounts.current();
-  const features::ServiceCall anybody{core.api, [](const core::Stop&) { return api_client::Bearer{"token"}; }};
-  const features::Context context{
-      core, anybody, [](const service::Account&, const core::Stop&) { return api_client::Bearer{"token"}; }};
+  const features::Context context{core, [](const auto&, const auto&) { return api_client::Bearer{"token"}; }};
   std::vector<Progress> progress;
 
   Id book(const std::string& bytes, const json::Value& media_type, bool is_here = false) {

@@ -171,8 +171,7 @@ TEST_F(HistoryImport, WithoutALineItAsksLessAndLessOftenAndGivesUpOnNonsense) {
 }
 
 TEST_F(HistoryImport, RatingsEndWithANoteWhateverGoesWrong) {
-  const features::ServiceCall service(core.api, [](core::Stop) { return api_client::Bearer{"token"}; });
-  const features::Context context(core, service, [](const auto&, core::Stop) { return api_client::Bearer{"token"}; });
+  const features::Context context(core, [](const auto&, core::Stop) { return api_client::Bearer{"token"}; });
   const auto imported = [&](std::size_t files = 1) {
     const auto ratings = features::import_ratings({context, features::Errors::social, {}}, std::vector(files, *csv));
     return std::to_string(ratings.added) + " " + ratings.note.value_or("");
