@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdlib>
+#include <ctime>
 #include <optional>
 #include <string>
 #include <utility>
@@ -16,12 +17,14 @@ class Settings {
     const char* const before = std::getenv(name);
     before_.emplace_back(name, before ? std::optional<std::string>(before) : std::nullopt);
     ::setenv(name, value.c_str(), 1);
+    ::tzset();  // which may have changed
   }
   ~Settings() {
     for (; !before_.empty(); before_.pop_back()) {
       const auto& [name, value] = before_.back();
       value ? ::setenv(name, value->c_str(), 1) : ::unsetenv(name);
     }
+    ::tzset();
   }
 
  private:

@@ -273,8 +273,7 @@ TEST(Controls, TimesFollowTheReaderOverTheDateLine) {
     fly(here);
     EXPECT_EQ(computersZone(), everywhere);
   }
-  ::unsetenv("TZ");
-  readComputersZone();
+  fly("UTC");
 }
 
 // ICU brings its own rules, and those in Debian are older than these changes.

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <ctime>
 #include <limits>
+
+#include "tests/support/settings.h"
 
 using namespace core;
 
@@ -58,11 +58,7 @@ TEST(Time, DaysAreRealDays) {
 }
 
 TEST(Time, TheLocalDayFollowsTheZone) {
-  const char* before = std::getenv("TZ");
-  const std::string zone = before ? before : "";
-  setenv("TZ", "XXX-14", 1);  // 14 hours east
-  tzset();
+  support::Settings desktop;
+  desktop.set("TZ", "XXX-14");  // 14 hours east
   EXPECT_EQ(day_text(local_day(1'714'557'600'000)), "2024-05-02");
-  before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
-  tzset();
 }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <ctime>
+#include "tests/support/settings.h"
 
 using calibre::guess_read_columns;
 using calibre::ReadColumns;
@@ -18,8 +18,8 @@ TEST(CalibreReadColumns, AreGuessedByLabelOrName) {
 }
 
 TEST(CalibreReadColumns, TellWhetherAndWhenABookWasRead) {
-  setenv("TZ", "Europe/Berlin", 1);
-  tzset();
+  support::Settings desktop;
+  desktop.set("TZ", "Europe/Berlin");
   const std::string late = "2024-02-28 23:30:00+00:00";
   struct Case {
     std::map<std::string, calibre::CustomValue> values;
@@ -46,6 +46,4 @@ TEST(CalibreReadColumns, TellWhetherAndWhenABookWasRead) {
         {.values = one.values}, {one.has_status_column ? std::optional<std::string>("status") : std::nullopt, "date"});
     EXPECT_EQ(read ? std::optional(read->day.value_or("")) : std::nullopt, one.day);
   }
-  unsetenv("TZ");
-  tzset();
 }

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <ctime>
 #include <random>
 
 #include "core/base/time.h"
@@ -106,18 +105,18 @@ TEST(HighlightSummary, DaysAreThoseOfTheUsersCalendar) {
                                                made(2, 0, {.highlighted_at = "2024-06-15T10:00:00Z"}),
                                                made(3, now - 6 * day, {.highlighted_at = "long ago"})};
   support::Settings desktop;
-  desktop.set("TZ", "XXX-14"), tzset();
+  desktop.set("TZ", "XXX-14");
   const auto found = summary(highlights, {now - 1, now, now});
   EXPECT_EQ(found.week.days.back(), (model::HighlightDay{"2024-06-16", 1}));
   EXPECT_EQ(found.week.days[5], (model::HighlightDay{"2024-06-15", 1}));
   EXPECT_EQ(found.week.days[0], (model::HighlightDay{"2024-06-10", 1}));
   EXPECT_EQ(found.review.streak_days, 2u);
   EXPECT_TRUE(found.review.reviewed_today);
-  desktop.set("TZ", "XXX14"), tzset();
+  desktop.set("TZ", "XXX14");
   EXPECT_EQ(summary(highlights).week.days.back(), (model::HighlightDay{"2024-06-14", 2}));
 
   // Reviews at half past midnight, one of them on the day on which clocks go back.
-  desktop.set("TZ", "Europe/Berlin"), tzset();
+  desktop.set("TZ", "Europe/Berlin");
   auto later = request;
   later.now = *core::parse_time("2024-10-28T08:00:00+01:00") / 1000;
   std::vector<std::uint64_t> reviews;
@@ -125,7 +124,6 @@ TEST(HighlightSummary, DaysAreThoseOfTheUsersCalendar) {
                            "2024-10-28T00:30:00+01:00"})
     reviews.push_back(*core::parse_time(time) / 1000);
   EXPECT_EQ(summary({}, reviews, later).review.streak_days, 4u);
-  desktop.set("TZ", "UTC"), tzset();
 }
 
 TEST(HighlightSummary, OneHighlightOfThisDateIsShownAllDay) {

@@ -32,7 +32,6 @@
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
 #include "tests/support/seed.h"
-#include "tests/support/settings.h"
 #include "tests/support/token_store.h"
 
 namespace {
@@ -564,8 +563,6 @@ class Household : public End {
 Text kind_of(const Text& fault) { return fault.substr(0, fault.find(':')); }
 
 TEST(Household, KeepsEachBookWithAllThatWasReadInIt) {
-  support::Settings settings;
-  if (fs::exists("/dev/shm")) settings.set("TMPDIR", "/dev/shm");  // a disk would take most of the time
   const char* const wanted = std::getenv("QVL_GAMES");
   const char* const only = std::getenv("QVL_STEPS");
   for (unsigned game = 0, games = wanted ? std::atoi(wanted) : 1; game < games; ++game) {

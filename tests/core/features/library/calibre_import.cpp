@@ -1,7 +1,5 @@
 #include "core/features/library/calibre_import.h"
 
-#include <cstdlib>
-
 #include "core/base/files.h"
 #include "core/features/reading/reading.h"
 #include "core/interface/calibre.h"
@@ -13,6 +11,7 @@
 #include "local/sample/calibre.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/scripted_server.h"
+#include "tests/support/settings.h"
 
 namespace {
 
@@ -87,10 +86,9 @@ TEST_F(CalibreImport, LooksForTheSettingsWhereTheEnvironmentSays) {
   } places[] = {{"CALIBRE_CONFIG_DIRECTORY", "own", "own"},
                 {"XDG_CONFIG_HOME", "xdg", "xdg/calibre"},
                 {"HOME", "home", "home/.config/calibre"}};
-  std::map<const char*, std::string> before;
+  support::Settings desktop;
   for (const auto& place : places) {
-    if (const char* const value = std::getenv(place.variable)) before[place.variable] = value;
-    setenv(place.variable, (folder / place.folder).c_str(), 1);
+    desktop.set(place.variable, folder / place.folder);
     fs::create_directories(folder / place.settings);
     core::write_file(folder / place.settings / "global.py.json",
                      std::string(R"({"library_path": "/)") + place.folder + "\"}");
@@ -98,11 +96,9 @@ TEST_F(CalibreImport, LooksForTheSettingsWhereTheEnvironmentSays) {
   for (const auto& place : places) {  // each wins over the later ones, until it is empty
     const auto found = client.findCalibreLibraries();
     EXPECT_EQ(found.empty() ? "" : found.front().path, fs::path("/") / place.folder);
-    setenv(place.variable, "", 1);
+    desktop.set(place.variable, "");
   }
   EXPECT_TRUE(client.home().is_absolute());
-  for (const auto& place : places) unsetenv(place.variable);
-  for (const auto& [variable, value] : before) setenv(variable, value.c_str(), 1);
 }
 
 TEST_F(CalibreImport, BringsEachBookOnceAndChangesNothingOfCalibre) {

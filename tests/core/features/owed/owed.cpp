@@ -108,7 +108,7 @@ class Play {
   std::string half_;
 };
 
-struct Owed : OnQuickDisk, testing::WithParamInterface<Deed> {};
+struct Owed : testing::TestWithParam<Deed> {};
 
 TEST_P(Owed, IsDoneWhateverBreaksOff) {
   Play play(GetParam());

@@ -33,7 +33,6 @@ int may_not_commit(void* database) {
 int watch_database(sqlite3* database, char**, const void*) {
   const std::lock_guard lock(watched_mutex);
   if (!watched) return SQLITE_OK;
-  sqlite3_exec(database, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);  // only programs end here
   sqlite3_commit_hook(database, may_not_commit, database);
   return SQLITE_OK;
 }
@@ -56,8 +55,7 @@ const char* name_of(devices::FileStep step) {
 
 }  // namespace
 
-// In place of the system's: a new file gets its name once it has been flushed. Nothing else needs that here, where only
-// programs end.
+// In place of the system's: a new file gets its name once it has been flushed.
 extern "C" int fsync(int file) {
   std::error_code unknown;
   const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(file), unknown);

@@ -17,7 +17,6 @@
 #include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/loop.h"
-#include "tests/support/settings.h"
 
 // One reader's computers, of which "here" can be broken off at any step: a request, an answer, a change of its library
 // on the disk, a step on an e-reader's files.
@@ -142,14 +141,5 @@ struct Ended {
 };
 Ended break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::size_t at,
                 const std::function<void()>& deed);
-
-struct OnQuickDisk : testing::Test {
-  OnQuickDisk() {
-    if (fs::exists("/dev/shm")) settings_.set("TMPDIR", "/dev/shm");  // a disk would take most of the time
-  }
-
- private:
-  support::Settings settings_;
-};
 
 }  // namespace player

@@ -1,6 +1,5 @@
 #include "core/features/reading/reading.h"
 
-#include <ctime>
 #include <random>
 
 #include "core/base/time.h"
@@ -11,6 +10,7 @@
 #include "core/sync/reading.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/seed.h"
+#include "tests/support/settings.h"
 
 using namespace features;
 using core::Id;
@@ -170,15 +170,13 @@ TEST_F(Reading, AStatusOfANewerProgramIsNoneAndStays) {
 TEST_F(Reading, ABookIsFinishedOnTheReadersOwnDay) {
   clock.advance(std::chrono::hours(4));  // in Greenwich the next day has begun
   const auto finished = [&] { return get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on; };
-  setenv("TZ", "XXX8", 1);  // 8 hours west
-  tzset();
+  support::Settings desktop;
+  desktop.set("TZ", "XXX8");  // 8 hours west
   get(reading.setReadingStatus(emma, model::Shelf::read));
   EXPECT_EQ(finished(), "2023-11-14");
   get(reading.setReadingStatus(emma, model::Shelf::reading));
   get(reading.markAsRead(emma));
   EXPECT_EQ(finished(), "2023-11-14");
-  unsetenv("TZ");
-  tzset();
 }
 
 TEST_F(Reading, AWorkWithoutACopyHasAStatusToo) {

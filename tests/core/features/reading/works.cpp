@@ -289,7 +289,7 @@ End look(Computer& at, std::map<Id, Text> names) {
 
 // --- The game
 
-class Works : public OnQuickDisk {
+class Works : public testing::Test {
  protected:
   Works() {
     fs::create_directory(begin_);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/model/library/query.h"
+#include "tests/support/settings.h"
 
 namespace model {
 namespace {
@@ -75,11 +76,9 @@ TEST_F(Grouping, TimesStandNewestFirst) {
   EXPECT_EQ(by(GroupKey::added), (std::vector<BookGroup>{{"added:2024-01", "January 2024", {id(1)}},
                                                          {"added:2023-12", "December 2023", {id(0)}},
                                                          {"none", "No Date Added", {id(2)}}}));
-  setenv("TZ", "XXX8", 1);  // where the new year begins 8 hours later
-  tzset();
+  support::Settings desktop;
+  desktop.set("TZ", "XXX8");  // where the new year begins 8 hours later
   EXPECT_EQ(by(GroupKey::added)[0], (BookGroup{"added:2023-12", "December 2023", {id(0), id(1)}}));
-  unsetenv("TZ");
-  tzset();
 }
 
 TEST_F(Grouping, StatusesStandInTheOrderOfReading) {
