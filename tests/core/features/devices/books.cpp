@@ -19,7 +19,6 @@
 #include "core/interface/reading.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/devices/books.h"
-#include "tests/core/formats/kfx_maker.h"
 #include "tests/core/formats/pdf_maker.h"
 #include "tests/core/kindle/samples.h"
 #include "tests/support/repeated.h"
@@ -551,10 +550,7 @@ TEST_F(OnReader, TheDictionariesOfAKindleComeOnlyWhenAskedFor) {
 
 TEST_F(OnReader, AStoreBookOfAKindleKeepsTheNamesThatLieBesideIt) {
   connect("kindle");
-  const fs::path assets = hub.folder / kind / "main/documents/Emma_B00ABCDEFG.sdr/assets";
-  fs::create_directories(assets);
-  core::write_file(assets / "metadata.kfx", kfx_file({::list(fact("title", "Emma") + fact("author", "Austen, Jane"))}));
-  put("documents/Emma_B00ABCDEFG.kfx", "protected");
+  put_store_book();
   sync();
   const auto emma = cache().book(detail("Emma").library_book_id.value());
   EXPECT_EQ(emma->metadata.title, "Emma");

@@ -11,6 +11,7 @@
 #include "core/interface/library.h"
 #include "local/sample/books.h"
 #include "tests/core/features/devices/reader_desk.h"
+#include "tests/core/formats/kfx_maker.h"
 
 namespace support {
 
@@ -30,6 +31,13 @@ struct Books : ReaderDesk {
   void put(const std::string& path, std::string_view bytes) {
     core::write_file(hub.folder / kind / "main" / path, bytes);
     list();
+  }
+  void put_store_book() {  // "Emma", whose names lie beside it
+    const std::filesystem::path assets = hub.folder / kind / "main/documents/Emma_B00ABCDEFG.sdr/assets";
+    std::filesystem::create_directories(assets);
+    core::write_file(assets / "metadata.kfx",
+                     kfx_file({::list(fact("title", "Emma") + fact("author", "Austen, Jane"))}));
+    put("documents/Emma_B00ABCDEFG.kfx", "protected");
   }
   core::Id import(const std::string& name, std::string_view bytes) {
     core::write_file(folder / name, bytes);

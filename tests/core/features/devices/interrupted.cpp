@@ -7,7 +7,6 @@
 #include "core/features/reading/reading.h"
 #include "core/features/sync/sync.h"
 #include "tests/core/features/devices/books.h"
-#include "tests/core/formats/kfx_maker.h"
 
 namespace {
 
@@ -20,13 +19,6 @@ using End = model::DevicePullReport::End;
 struct Interrupted : testing::Test, support::Books {
   void sync_library() {
     devices.context.sync->pass([](Progress) {}, {});
-  }
-  void put_store_book() {
-    const fs::path assets = hub.folder / kind / "main/documents/Emma_B00ABCDEFG.sdr/assets";
-    fs::create_directories(assets);
-    core::write_file(assets / "metadata.kfx",
-                     kfx_file({::list(fact("title", "Emma") + fact("author", "Austen, Jane"))}));
-    put("documents/Emma_B00ABCDEFG.kfx", "protected");
   }
   core::Database readers_database() { return core::Database(hub.folder / "kobo/main/.kobo/KoboReader.sqlite"); }
 };

@@ -1,12 +1,6 @@
 #include "core/features/devices/listing.h"
 
-#include "core/base/files.h"
-#include "core/features/devices/presence.h"
-#include "core/features/devices/pull.h"
-#include "core/features/devices/send.h"
-#include "core/interface/library.h"
-#include "local/sample/books.h"
-#include "tests/core/features/devices/reader_desk.h"
+#include "tests/core/features/devices/books.h"
 #include "tests/core/formats/zip_maker.h"
 
 namespace {
@@ -17,38 +11,24 @@ using Presence = model::DevicePresenceState;
 
 std::string epub(const std::string& title) { return local::sample::epub(title, "Ada Ek", {{"One", {title}}}); }
 
-struct Reader : support::ReaderDesk {
+struct Reader : support::Books {
   void connect(const std::string& as) {
     id = plug(kind = as);
     pull();
   }
-  void put(const std::string& name, const std::string& title) {
+  void put(const std::string& name, const std::string& title) {  // as another computer does
     core::write_file(hub.folder / kind / "main" / (kind == "generic" ? "Books" : "") / name, epub(title));
   }
   std::size_t pull() {
-    features::list_books(devices, id, {}, {});
-    return features::sync_with_library(devices, id, {}, {}).added.size();
+    list();
+    return sync().added.size();
   }
-  Id import(const std::string& title) {
-    core::write_file(folder / "book.epub", epub(title));
-    const Id book = get(clients.core->importFile(folder / "book.epub", [](Progress) {})).book_id;
-    get(clients.core->sync([](Progress) {}));
-    return book;
-  }
+  Id import(const std::string& title) { return Books::import("book.epub", epub(title)); }
   void sign_in(const char* token) {
-    core.session.sign_out({});
-    if (token == std::string("other")) service.accept_token(token, "other@example.org");
-    core.session.adopt({token, {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+    Books::sign_in(token);
     get(clients.core->sync([](Progress) {}));
   }
-  std::optional<Id> book_of(const std::string& title) {  // as the reader shows it
-    for (const auto& one : features::books_on_device(devices, id, {}))
-      if (one.title == title) return one.library_book_id;
-    throw std::runtime_error("not on the reader: " + title);
-  }
-  Presence presence(const Id& book) { return features::presence(devices, {book}, {}).at(0).state; }
-
-  std::string kind, id;
+  std::optional<Id> book_of(const std::string& title) { return detail(title).library_book_id; }
 };
 
 struct OneAnswer : testing::Test, Reader {};
