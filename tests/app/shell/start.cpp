@@ -6,6 +6,7 @@
 #include <future>
 
 #include "app/shell/configuration.h"
+#include "core/base/version.h"
 #include "tests/support/folder.h"
 #include "tests/support/token_store.h"
 #include "tests/view/qt/settle.h"
@@ -55,7 +56,8 @@ TEST(Start, WhoAsksInATerminalIsAnsweredWithoutADesktop) {
     char* words[] = {name.data(), option.data(), nullptr};
     testing::internal::CaptureStdout();
     EXPECT_EQ(run(2, words, {}, tokens), 0);
-    EXPECT_TRUE(testing::internal::GetCapturedStdout().contains(asked == "--help" ? "Usage: quarrendel" : "0.1.0"));
+    EXPECT_TRUE(testing::internal::GetCapturedStdout().contains(asked == "--help" ? "Usage: quarrendel"
+                                                                                  : core::program_version));
   }
 }
 

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "core/base/files.h"
-#include "core/base/ids.h"
+#include "core/base/version.h"
 #include "tests/support/folder.h"
 
 using namespace core;
@@ -131,8 +131,7 @@ TEST_F(Logs, StartOnceAndTellOfAnUnhandledException) {
       "no way out");  // the report that stood before us
   EXPECT_FALSE(fs::exists(folder / "two"));
   folder.path /= "one";
-  EXPECT_EQ(lines(),
-            " INFO qvl_core::logging: logging started version=\"0.1.0\"\n"
-            "ERROR panic: unhandled exception: no way out\n");
+  EXPECT_EQ(lines(), " INFO qvl_core::logging: logging started version=\"" + std::string(program_version) +
+                         "\"\nERROR panic: unhandled exception: no way out\n");
   folder.path = folder.path.parent_path();
 }
