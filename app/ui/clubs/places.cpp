@@ -26,10 +26,8 @@ View section(ClubListModel& list, const char* title, const std::vector<model::Cl
 struct ClubsListView {
   ClubSearch& search;
 
-  void load() const {
-    search.list.load(), search.list.loadDiscovery();
-    loadUnsentClubTexts(search.list.clubs.library);
-  }
+  void follow() const { search.list.load(), loadUnsentClubTexts(search.list.clubs.library); }
+  void load() const { follow(), search.list.loadDiscovery(); }
 
   View failure(const core::CoreError& error) const {
     return LoadFailure("Couldn't load your clubs. " + readable(error), [this] { load(); });
@@ -54,11 +52,13 @@ struct ClubsListView {
   View body() const {
     const View content = VStack({.gap = 32, .align = Leading},
                                 search.hasText() ? Views{ClubSearchResults(search, "Clubs")} : sections());
-    return whileInSight(Scroll(content.limit({.max_w = QvlTokens::readingWidth, .align = Leading})
-                                   .padding(Horizontal, 20)
-                                   .padding(Vertical, 24)
-                                   .fillWidth()),
-                        0, [view = *this] { view.load(); });
+    const View page = Scroll(content.limit({.max_w = QvlTokens::readingWidth, .align = Leading})
+                                 .padding(Horizontal, 20)
+                                 .padding(Vertical, 24)
+                                 .fillWidth());
+    // Who comes back from a club to discover finds the others as far as they had been read.
+    return whileInSight(page, 0, [view = *this] { view.follow(); })
+        .task(*search.list.clubs.library.sync.returns, [&list = search.list] { list.loadDiscovery(); });
   }
 };
 

@@ -340,6 +340,21 @@ TEST_F(ClubScreen, InvitationsAreAnsweredAndClubsFoundAndJoined) {
   EXPECT_TRUE(says("Your Clubs"));
 }
 
+TEST_F(ClubScreen, AServiceThatIsAwayIsToldOnceInTheList) {
+  fakes.library.errors["myClubs"] = fakes.library.errors["clubDiscovery"] = away;
+  EXPECT_TRUE(showList().has("Try Again"));
+  EXPECT_FALSE(*library.toasts.current);
+}
+
+TEST_F(ClubScreen, WhoComesBackFromAFoundClubFindsTheOthersWhereTheyWere) {
+  fakes.social.page_size = 2;
+  for (const char* name : {"Sea One", "Sea Two", "Sea Three", "Sea Four"}) service.add(name, {});
+  showList().press("More Clubs");
+  rest().press("Sea Three, 1 member");
+  rest().press("Back");
+  EXPECT_TRUE(says("Sea Four"));
+}
+
 TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   const core::Id club = reading({});
   EXPECT_TRUE(openLink(library, model::public_page("/clubs/join/" + code)));
