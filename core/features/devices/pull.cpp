@@ -140,13 +140,13 @@ void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to
   };
   check_size(book.size);  // before all of it is read: over MTP that is one step
   const auto source = job.device().read_book(book, job.stop());
+  check_size(source->size());  // it may have grown since it was listed
   const devices::Report tell = reporting(report, Phase::scanning);
   core::NewFile file(to);
   std::uint64_t done = 0;
   for (std::string_view chunk; !(chunk = source->read(job.stop())).empty();) {
-    check_size(done += chunk.size());
     file.write(chunk);
-    tell(done, std::max<std::uint64_t>(source->size(), 1));
+    tell(done += chunk.size(), std::max<std::uint64_t>(source->size(), 1));
   }
   file.commit();
 }
