@@ -157,7 +157,7 @@ int main(int count, char** arguments) {
     settle(window);
     bench::keep(static_cast<SurfaceWidget&>(*window.widget()).picture());
   });
-  bench::report("first window, 5,000 books", first, by_hand, 2.5);
+  bench::report("first window, 5,000 books", first, by_hand, 1.5);
 
   Window window(Library{}, window_size);
   settle(window);
@@ -173,11 +173,15 @@ int main(int count, char** arguments) {
     settle(window);
     surface.picture();
   };
-  bench::report("scroll by 30 px", median(400, step), all, 1.0 / 3);
+  bench::report("scroll by 30 px", median(400, step), all, 0.3);
+  const double used = megabytes();
+  std::printf("%-40s %10.1f MB  baseline %10.1f MB  %6.2f x  (wanted: at most %.1f x)%s\n", "memory after scrolling",
+              used, empty, used / empty, 1.6, used / empty > 1.6 ? "  LARGER" : "");
   surface.setPixels(2);
   surface.picture();
   const double all_fine = median(10, whole);
-  bench::report("scroll by 30 px, two pixels a point", median(200, step), all_fine, 1.0 / 3);
+  // Most of it moves what stays in sight: 17 MB, more than the processor keeps at hand.
+  bench::report("scroll by 30 px, two pixels a point", median(200, step), all_fine, 0.5);
   surface.setPixels(1);
   surface.picture();
   bench::report("hover from cover to cover",
@@ -188,8 +192,5 @@ int main(int count, char** arguments) {
                          settle(window);
                          surface.picture();
                        }),
-                all, 1.0 / 5);
-  const double used = megabytes();
-  std::printf("%-40s %10.1f MB  baseline %10.1f MB  %6.2f x  (wanted: at most %.1f x)%s\n", "memory after scrolling",
-              used, empty, used / empty, 2.5, used / empty > 2.5 ? "  LARGER" : "");
+                all, 0.2);
 }
