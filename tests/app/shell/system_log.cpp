@@ -1,15 +1,14 @@
 #include "app/shell/system_log.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <algorithm>
-#include <csignal>
 #include <cstdlib>
 
 #include "core/base/files.h"
 #include "core/base/version.h"
 #include "tests/support/folder.h"
+#include "tests/support/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -56,13 +55,7 @@ TEST_F(SystemLog, EachExportHasAFolderOfItsOwnThatGoesWithIt) {
 }
 
 TEST_F(SystemLog, AFailedExportLeavesNothing) {
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit before{};
-  ::getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full_disk{100, before.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &full_disk);
+  const support::FullDisk disk(100);
   EXPECT_THROW(shell::export_diagnostics(false, december), core::Failure);
-  ::setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, handler);
   EXPECT_TRUE(fs::is_empty(folder / "temporary"));
 }

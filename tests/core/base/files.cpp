@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/ptrace.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 #include <functional>
 
 #include "tests/support/folder.h"
+#include "tests/support/full_disk.h"
 
 using namespace core;
 namespace fs = std::filesystem;
@@ -71,14 +71,8 @@ TEST(Files, KeepTheOldOneWhenTheDiskIsFull) {
   const support::Folder folder;
   const fs::path path = folder / "state.json";
   write_file(path, "old");
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit before{};
-  ::getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit small{1000, before.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &small);
+  const support::FullDisk disk(1000);
   EXPECT_THROW(write_file(path, std::string(5000, 'x')), FileError);
-  ::setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, handler);
   EXPECT_EQ(read_file(path, no_limit), "old");
   EXPECT_EQ(entries(folder.path), 1u);
 }

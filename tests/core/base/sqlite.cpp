@@ -2,15 +2,14 @@
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 
 #include "core/base/files.h"
 #include "tests/support/folder.h"
+#include "tests/support/full_disk.h"
 
 using namespace core;
 
@@ -232,17 +231,12 @@ TEST_F(Sqlite, AForeignOneGivesNoMoreTextThanTheMemoryHolds) {
 
 TEST_F(Sqlite, SaysWhyTheDiskRefused) {
   make_books();
-  rlimit usual{};
-  getrlimit(RLIMIT_FSIZE, &usual);
-  const rlimit nothing{0, usual.rlim_max};
-  std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &nothing);
   std::string message;
   try {
+    const support::FullDisk disk(0);
     Database database(path);
     titles(database);
   } catch (const DatabaseError& error) { message = error.what(); }
-  setrlimit(RLIMIT_FSIZE, &usual);
   EXPECT_EQ(message, "sqlite: disk I/O error: File too large");
 }
 

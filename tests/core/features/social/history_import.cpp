@@ -1,8 +1,5 @@
 #include "core/features/social/history_import.h"
 
-#include <sys/resource.h>
-
-#include <csignal>
 #include <random>
 #include <thread>
 
@@ -11,6 +8,7 @@
 #include "core/model/social/import_texts.h"
 #include "local/answers.h"
 #include "tests/core/features/scripted_desk.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/seed.h"
 
 namespace {
@@ -94,15 +92,9 @@ TEST_F(HistoryImport, AFileIsJudgedByItsSizeBeforeItIsRead) {
 TEST_F(HistoryImport, AnExportToAFullDiskLeavesTheOlderFileWhole) {
   const std::string path = folder / "export.json";
   EXPECT_EQ(failure(client.saveSocialData(path, "old")), "");
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit before{};
-  ::getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full{1 << 20, before.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &full);
-  const std::string told = failure(client.saveSocialData(path, std::string(2 << 20, 'x')));
-  ::setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, handler);
-  EXPECT_EQ(told, "There isn't enough space to save the export. Free up some space or choose another disk.");
+  const support::FullDisk disk(1 << 20);
+  EXPECT_EQ(failure(client.saveSocialData(path, std::string(2 << 20, 'x'))),
+            "There isn't enough space to save the export. Free up some space or choose another disk.");
   EXPECT_EQ(core::read_file(path, 10), "old");
 }
 
