@@ -197,7 +197,12 @@ bool ClubListModel::openInviteLink(const std::string& link) {
 
 ClubJoinPreviewModel::ClubJoinPreviewModel(ClubListModel& list, std::string link)
     : list_(list), link_(std::move(link)) {
-  job_.run(list.clubs.client.previewClubLink(link_),
+  load();
+}
+
+void ClubJoinPreviewModel::load() {
+  loadError = std::nullopt;
+  job_.run(list_.clubs.client.previewClubLink(link_),
            [this](core::Result<Club> club) { club ? card.set(std::move(*club)) : loadError.set(club.error()); });
 }
 

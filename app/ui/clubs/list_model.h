@@ -115,6 +115,7 @@ class ClubJoinPreviewModel : public std::enable_shared_from_this<ClubJoinPreview
   Prop<bool> isJoining{false};
   Prop<std::optional<model::ClubJoinResult>> outcome{};
 
+  void load();
   void join();
 
  private:

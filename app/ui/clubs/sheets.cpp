@@ -35,11 +35,16 @@ struct ClubJoinPreviewSheet {
                    If(!club.description.empty(), [&] { return View(ReviewBodyView{club.description}).serif(Body); }),
                    action(club)});
   }
+  View failure(const core::CoreError& error) const {
+    if (error.category != core::ErrorCategory::unavailable)
+      return EmptyState("link", "This link doesn't work", readable(error));
+    return EmptyState("exclamationmark.icloud", "Couldn't load the invitation", readable(error),
+                      Button("Try Again", [this] { invitation->load(); }));
+  }
   View body() const {
-    const View content = *invitation->card ? preview(**invitation->card)
-                         : *invitation->loadError
-                             ? EmptyState("link", "This link doesn't work", readable(**invitation->loadError))
-                             : Spinner();
+    const View content = *invitation->card        ? preview(**invitation->card)
+                         : *invitation->loadError ? failure(**invitation->loadError)
+                                                  : Spinner();
     return VStack(
         {.gap = 0},
         {Text("Invitation").serif(Title2).heading().padding(20).fillWidth(Leading),

@@ -367,7 +367,11 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   explore.text = pasted;
   EXPECT_EQ(explore.text, "") << "else the next key would open it again";
   rest().sheet().press("Close");
+  fakes.library.errors["previewClubLink"] = away;
   showList().type("Search", pasted);
+  EXPECT_FALSE(says("This link doesn't work"));
+  fakes.library.errors.clear();
+  window.sheet().press("Try Again");
   fakes.library.errors["joinClubByLink"] = {core::ErrorCategory::conflict, "This club is full."};
   rest().sheet().press("Join Night Owls");
   EXPECT_TRUE(says("This club is full."));
