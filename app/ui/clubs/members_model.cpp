@@ -51,12 +51,12 @@ void ClubMembersModel::watch() {
   load();
 }
 
-// The service shows these lists to moderators only, so a failure is an empty one.
+// The service shows these lists to moderators only, so a refused one is empty.
 void ClubMembersModel::askAll(Job& job, MemberState state, model::Page<Row> sofar, int pages,
                               const Paged<Row>::Take& take) {
   job.run(clubs.client.clubMembers(clubID, state, sofar.next_cursor, clubs.social.myHandle()),
           [=, this, &job](core::Result<model::Page<Row>> answer) {
-            if (!answer) return take(model::Page<Row>());
+            if (!answer) return take(answer.error().is_refusal() ? model::Page<Row>() : std::move(answer));
             answer->items.insert(answer->items.begin(), sofar.items.begin(), sofar.items.end());
             if (answer->next_cursor.value_or("").empty() || pages == mostPages)
               return take(model::Page<Row>{std::move(answer->items)});

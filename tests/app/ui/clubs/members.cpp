@@ -106,6 +106,14 @@ TEST_F(ClubPeople, ABanAsksFirstAndOneOnALaterPageCanBeLifted) {
   EXPECT_TRUE(says("Banned a member · Paula") && says("Unbanned a member"));
 }
 
+TEST_F(ClubPeople, WhoAsksToJoinStaysInSightWhileTheServiceIsAway) {
+  service.members[club].push_back({{"zed", "Zed"}, {}, MemberState::requested});
+  showMembers();
+  fakes.library.errors["clubMembers"] = away;
+  clubs.changed(club);
+  EXPECT_TRUE(says("@zed"));
+}
+
 TEST_F(ClubPeople, AnInvitationThatFailsKeepsItsTextAndALinkThatStaysComesBack) {
   const std::string field = "@handle or name";
   rest(), openClubInvite(clubs, service.page(club).club);
