@@ -470,28 +470,6 @@ struct Offer {  // a number, Ideal or Unbounded on each side
   bool operator==(const Offer&) const = default;
 };
 
-namespace detail {
-// Notes what is read between begin and end, and is told when any of it has changed.
-class Reader {
- public:
-  Reader() = default;
-  Reader(const Reader&) = delete;
-  virtual ~Reader() { forget(first_); }
-  virtual void changed() = 0;  // at most once until the next evaluation
-  void begin();
-  void end();
-
- private:
-  friend class Source;
-  static void forget(struct ReadLink*& from);  // this one and all that follow
-  struct ReadLink* first_ = nullptr;           // in the order read
-  struct ReadLink** next_ = nullptr;           // while reading: where the next one stands
-  Reader* outer_ = nullptr;
-  unsigned long long evaluation_ = 0;
-  bool told_ = false;
-};
-}  // namespace detail
-
 // A pointer that is empty as soon as its element has gone.
 class Handle {
  public:

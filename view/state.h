@@ -37,6 +37,26 @@ class Source {
   mutable unsigned long long noted_in_ = 0;  // the last evaluation that read this
 };
 
+// Notes what is read between begin and end, and is told when any of it has changed.
+class Reader {
+ public:
+  Reader() = default;
+  Reader(const Reader&) = delete;
+  virtual ~Reader() { forget(first_); }
+  virtual void changed() = 0;  // at most once until the next evaluation
+  void begin();
+  void end();
+
+ private:
+  friend class Source;
+  static void forget(struct ReadLink*& from);  // this one and all that follow
+  struct ReadLink* first_ = nullptr;           // in the order read
+  struct ReadLink** next_ = nullptr;           // while reading: where the next one stands
+  Reader* outer_ = nullptr;
+  unsigned long long evaluation_ = 0;
+  bool told_ = false;
+};
+
 template <class T>
 inline constexpr bool is_model = false;
 template <class T>
@@ -178,6 +198,23 @@ class Prop {
   T value_{};
   detail::Source source_;
   std::function<void()> reaction_;
+};
+
+// For what keeps up with models and is no view: `hear` is called once when anything has changed that was read last.
+class Follower : detail::Reader {
+ public:
+  explicit Follower(std::function<void()> hear) : hear_(std::move(hear)) {}
+  template <class F>
+  auto read(const F& f) {
+    begin();
+    auto value = f();
+    end();
+    return value;
+  }
+
+ private:
+  void changed() override { hear_(); }
+  std::function<void()> hear_;
 };
 
 // Use it in `body()`, in the closures that body puts into views, and in their handlers. Anything that may run later

@@ -76,7 +76,11 @@ void carry_over(Account& from, Account& to, bool settings_only) {
   std::ranges::reverse(owed);  // the newest is noted last
   to.cache->record(std::move(edits), owed);
   for (const model::SmartShelf& shelf : from.cache->shelves()) to.cache->restore_shelf(shelf);
-  for (const auto& [form, draft] : from.cache->all_meta(draft_notes)) to.cache->set_meta(form, draft);
+  for (const auto& [form, draft] : from.cache->all_meta(draft_notes)) {
+    const auto earlier = to.cache->get_meta(form);
+    if (earlier && earlier != draft) to.cache->set_meta(form + std::string(earlier_draft), *earlier);
+    to.cache->set_meta(form, draft);
+  }
 }
 
 std::shared_ptr<Account> Accounts::open(const std::filesystem::path& folder, std::optional<core::Id> id) {

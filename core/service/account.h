@@ -23,6 +23,7 @@
 namespace service {
 
 inline constexpr std::string_view draft_notes = "draft.";  // in the cache: what stands in forms, by their names
+inline constexpr std::string_view earlier_draft = "\n";    // ends the name of one that waits until the newer has gone
 
 struct ClubStore;  // club_store.h
 std::shared_ptr<ClubStore> make_club_store(const std::filesystem::path& folder);

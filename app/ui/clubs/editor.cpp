@@ -27,6 +27,9 @@ ClubEditorModel::ClubEditorModel(ClubsModel& clubs, const std::optional<model::C
       clubs_(clubs),
       etag_(std::move(etag)),
       original_(fields.peek()) {
+  const Binding<Fields> all = fields.bind();
+  keeper_.keep(clubs.library, "club/" + club.text(), {all.member(&Fields::name), all.member(&Fields::description)},
+               [this] { return DraftKeeper::Texts{original_->name, original_->description}; });
   check();
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/ui/clubs/model.h"
+#include "app/ui/library/drafts.h"
 #include "core/model/clubs/forms.h"
 
 namespace app {
@@ -45,6 +46,7 @@ class ClubEditorModel : public std::enable_shared_from_this<ClubEditorModel> {
   Prop<Fields> original_;
   Prop<std::vector<core::FieldIssue>> issues_{};
   Prop<bool> tried_to_save_{false};
+  DraftKeeper keeper_;
   Job job_;
 };
 

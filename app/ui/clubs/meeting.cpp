@@ -54,6 +54,9 @@ ClubMeetingEditorModel::ClubMeetingEditorModel(ClubsModel& clubs, core::Id club,
   };
   for (Prop<std::string>* text : {&timeZone, &location, &videoURL, &note}) text->react(check);
   chosen_.react(check), durationMinutes.react(check);
+  keeper_.keep(clubs.library, "meeting/" + (editing ? editing->id : clubID).text(),
+               {location.bind(), videoURL.bind(), note.bind()},
+               [this] { return DraftKeeper::Texts{seen_->location, seen_->video_url, seen_->note}; });
   check();
 }
 

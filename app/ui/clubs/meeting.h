@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/ui/clubs/model.h"
+#include "app/ui/library/drafts.h"
 #include "core/model/clubs/forms.h"
 
 namespace app {
@@ -41,6 +42,7 @@ class ClubMeetingEditorModel : public std::enable_shared_from_this<ClubMeetingEd
   Prop<std::pair<std::int64_t, std::string>> chosen_{};  // the moment, and the zone in which it was
   Prop<model::ClubMeetingForm> seen_{};                  // what the reader began with
   bool may_be_there_ = false;                            // a new meeting whose answer was lost
+  DraftKeeper keeper_;
   Job job_;
 };
 

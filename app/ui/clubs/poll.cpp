@@ -28,7 +28,14 @@ ClubPollModel::ClubPollModel(ClubsModel& clubs, Id club)
             asking_ = clubs_.library.wishes.now();
             return clubs_.client.clubPoll(clubID, clubs_.social.myHandle());
           },
-          [this](core::Result<std::optional<ClubPollData>> answer) { take(std::move(answer)); }) {}
+          [this](core::Result<std::optional<ClubPollData>> answer) { take(std::move(answer)); }) {
+  nominating.react([this] {
+    note_keeper_.reset();
+    nominationNote = "";
+    if (nominating.peek())
+      note_keeper_.emplace().keep(library(), "nomination/" + clubID.text(), {nominationNote.bind()});
+  });
+}
 
 void ClubPollModel::take(core::Result<std::optional<ClubPollData>> answer) {
   failed = answer ? std::nullopt : std::optional(answer.error());
@@ -90,7 +97,6 @@ void ClubPollModel::open() {
 }
 
 void ClubPollModel::startNominating() {
-  nominationNote = "";
   nominating = std::make_shared<WorkSearch>(clubs_.library.clients.catalog_search);
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/ui/clubs/schedule.h"
+#include "app/ui/library/drafts.h"
 #include "core/model/clubs/views.h"
 
 namespace app {
@@ -45,6 +46,7 @@ class ClubPollModel : public std::enable_shared_from_this<ClubPollModel> {
   Prop<std::optional<model::ClubPollData>> said_{};
   Prop<Wishes::Moment> asked_{0};
   Wishes::Moment asking_ = 0;
+  std::optional<DraftKeeper> note_keeper_;  // while a book is being nominated
   core::Feed<core::Id>::Listening changes_;
   Refresh refresh_;
 };

@@ -121,7 +121,7 @@ void DevicesModel::updateOnDevice(const model::BookDevicePresence& copy) {
 void DevicesModel::edit(const Book& book, const std::string& id) {
   const auto linked = library.clients.core->book(book.library_book_id.value_or(core::Id()));
   if (!linked) return report(linked.error());
-  editing = std::make_shared<LinkedEdit>(id, book, std::make_shared<MetadataEditor>(*library.clients.core, *linked));
+  editing = std::make_shared<LinkedEdit>(id, book, std::make_shared<MetadataEditor>(library, *linked, "device-book"));
 }
 
 void DevicesModel::saveEdit(std::function<void(bool)> ended) {

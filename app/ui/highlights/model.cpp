@@ -4,7 +4,6 @@
 #include <random>
 
 #include "app/ui/design/texts.h"
-#include "app/ui/library/drafts.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/text.h"
@@ -19,7 +18,6 @@ using model::Highlight;
 
 static constexpr std::uint32_t mostBooks = 200, mostTags = 50;  // of the summary
 static constexpr std::chrono::milliseconds day = std::chrono::days(1);
-static constexpr char typedNotes[] = "highlight-notes", newHighlight[] = "new-highlight";  // among the drafts
 
 // For a Refresh whose answer is one property.
 template <class T>
@@ -59,22 +57,14 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
   notesOnly.react([this] { list(); });
   colour.react([this] { list(); });
   adding.react([this] {
-    std::vector<std::string> left;  // by a program that ended
-    json::Error none;
-    const bool isLeft = adding.peek() && json::decode(this->library.get<Drafts>().of(newHighlight), left, none);
-    Draft next{.book = scope.peek().bookId()};
-    if (isLeft && left.size() == 3)
-      next = {left[0], left[1], left[2].empty() ? std::nullopt : std::optional(Id::parse(left[2]))};
-    draft = std::move(next);
+    passage_keeper_.reset();
+    draft = Draft{.book = scope.peek().bookId()};
     addError = "";
+    if (adding.peek()) keepPassage();
   });
-  draft.react([this] {
-    const auto& [text, note, book] = draft.peek();
-    const std::vector all{text, note, book.value_or(Id()).text()};
-    this->library.get<Drafts>().set(newHighlight, draft.peek().isBlank() ? "" : json::encode(all));
-  });
-  typed_.react([this] { keepTyped(); });
-  storeWhatWasLeft();
+  typed_keeper_.keep(
+      library, "highlight-notes", [this] { return typedNotes(); },
+      [this](const auto& left) { storeWhatWasLeft(left); });
 }
 
 HighlightsModel::~HighlightsModel() { unlisten_(); }
@@ -375,22 +365,19 @@ void HighlightsModel::joinNote(const Highlight& now) {
 }
 
 // Each with its id, its text and what is known of it, until it is stored or given up.
-void HighlightsModel::keepTyped() {
+std::vector<std::vector<std::string>> HighlightsModel::typedNotes() const {
   std::vector<std::vector<std::string>> all;
-  for (const auto& [id, note] : typed_.peek()) {
+  for (const auto& [id, note] : *typed_) {
     all.push_back({id.text(), note.text});
     all.back().insert(all.back().end(), note.known.begin(), note.known.end());
   }
-  library.get<Drafts>().set(typedNotes, all.empty() ? "" : json::encode(all));
+  return all;
 }
 
 // The program has ended while somebody typed.
-void HighlightsModel::storeWhatWasLeft() {
-  std::vector<std::vector<std::string>> all;
-  json::Error none;
-  if (!json::decode(library.get<Drafts>().of(typedNotes), all, none)) return;
+void HighlightsModel::storeWhatWasLeft(const std::vector<std::vector<std::string>>& left) {
   typed_.edit([&](auto& notes) {
-    for (const std::vector<std::string>& note : all)
+    for (const std::vector<std::string>& note : left)
       if (note.size() > 1 && client.highlight(Id::parse(note[0])))  // else it was deleted since
         notes[Id::parse(note[0])] = {note[1], {note.begin() + 2, note.end()}};
   });
@@ -428,6 +415,17 @@ void HighlightsModel::saveNote(const Id& id, NoteSaved saved) {
 // --- Adding
 
 bool HighlightsModel::Draft::isBlank() const { return core::trim(text).empty() && core::trim(note).empty(); }
+
+void HighlightsModel::keepPassage() {
+  const auto written = [this] {
+    const auto& [text, note, book] = *draft;
+    return draft->isBlank() ? std::vector<std::string>() : std::vector{text, note, book.value_or(Id()).text()};
+  };
+  passage_keeper_.emplace().keep(library, "new-highlight", written, [this](const std::vector<std::string>& left) {
+    if (left.size() == 3)
+      draft = Draft{left[0], left[1], left[2].empty() ? std::nullopt : std::optional(Id::parse(left[2]))};
+  });
+}
 
 void HighlightsModel::add() {
   const Draft sent = draft.peek();

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/refresh.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/library/highlight_scope.h"
 #include "app/ui/library/model.h"
 #include "core/base/time.h"
@@ -127,8 +128,9 @@ class HighlightsModel final : public AccountModel {
   void apply(core::Call<Highlight>, std::function<void(const core::Result<Highlight>&)> ended = {});
   void setTags(const core::Id&, const std::vector<std::string>&);
   void joinNote(const Highlight& now);
-  void keepTyped();
-  void storeWhatWasLeft();
+  std::vector<std::vector<std::string>> typedNotes() const;
+  void storeWhatWasLeft(const std::vector<std::vector<std::string>>&);
+  void keepPassage();
   void goOnLeaving();
   core::Day calendar() const;  // the reader's day, for the summary
 
@@ -142,7 +144,9 @@ class HighlightsModel final : public AccountModel {
     bool operator==(const Typed&) const = default;
   };
   Prop<std::map<core::Id, Typed>> typed_{};
-  std::map<core::Id, std::string> sent_;  // the newest that is not answered yet
+  DraftKeeper typed_keeper_;
+  std::optional<DraftKeeper> passage_keeper_;  // while its sheet is open
+  std::map<core::Id, std::string> sent_;       // the newest that is not answered yet
   std::set<core::Id> removing_;
   std::function<void(bool)> leaving_;
   core::Workers freeing_;  // of long lists

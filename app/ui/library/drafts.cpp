@@ -1,29 +1,109 @@
 #include "app/ui/library/drafts.h"
 
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "app/ui/library/model.h"
 #include "core/interface/drafts.h"
+#include "core/json/codec.h"
 
 namespace app {
 
-std::string Drafts::of(const std::string& form) const {
-  if (const auto found = newest_.find(form); found != newest_.end()) return found->second;
-  return library_.clients.drafts ? library_.clients.drafts->draft(form) : "";
-}
+// The forms that are open.
+class Drafts final : public AccountModel {
+ public:
+  explicit Drafts(LibraryModel& library) : library_(library), typing_(library.surroundings.after) {}
+  ~Drafts() override { stop(); }
 
-void Drafts::set(const std::string& form, std::string draft) {
-  if (of(form) == draft) return;
-  newest_[form] = std::move(draft);
-  unstored_.insert(form);
-  typing_.start(pause, [this] { store(); });
-}
+  std::string begin(DraftKeeper& form) {
+    // The text of another that is open, or was just now, is on its way or given up.
+    const bool isLeft = !changed_.contains(form.name_) && !std::ranges::count(forms_, form.name_, &DraftKeeper::name_);
+    forms_.push_back(&form);
+    return isLeft ? kept(form.name_) : "";
+  }
+  void end(const DraftKeeper& form) {
+    std::erase(forms_, &form);
+    changed(form.name_);
+  }
+  void changed(const std::string& name) {
+    changed_.insert(name);
+    if (!typing_.isRunning()) typing_.start(DraftKeeper::pause, [this] { store(); });
+  }
+
+  void send(const Action& sent) override { store(), sent(); }
+  void keep() override { store(); }
+  void stop() override {
+    typing_.cancel();
+    for (DraftKeeper* const form : std::exchange(forms_, {})) form->drafts_ = nullptr;
+  }
+
+ private:
+  std::string kept(const std::string& name) const {
+    if (const auto found = newest_.find(name); found != newest_.end()) return found->second;
+    return library_.clients.drafts ? library_.clients.drafts->draft(name) : "";
+  }
+  void store();
+
+  LibraryModel& library_;
+  std::vector<DraftKeeper*> forms_;
+  std::set<std::string> changed_;              // names
+  std::map<std::string, std::string> newest_;  // by name, until it is on disk
+  Timer typing_;
+  Job job_;
+};
 
 void Drafts::store() {
   typing_.cancel();
+  for (const std::string& name : std::exchange(changed_, {})) {
+    std::string text;
+    for (DraftKeeper* const form : forms_)
+      if (form->name_ == name)
+        if (std::string typed = form->changes_.read(form->written_); !typed.empty()) text = std::move(typed);
+    if (text != kept(name)) newest_[name] = std::move(text);
+  }
   const bool isOurs = library_.clients.core->accountId() == library_.account.id.peek();  // what is written now
   if (!isOurs || !library_.clients.drafts) return;
-  for (const std::string& form : std::exchange(unstored_, {}))
-    job_.run(library_.clients.drafts->keepDraft(form, newest_[form]), [this](const core::Result<void>& done) {
-      if (!done) library_.account.presentError(done.error(), true);  // the text is still in its form
+  for (const auto& [name, text] : newest_)
+    job_.run(library_.clients.drafts->keepDraft(name, text), [=, this](const core::Result<void>& done) {
+      if (!done) return library_.account.presentError(done.error(), true);  // the text is still in its form
+      if (const auto found = newest_.find(name); found != newest_.end() && found->second == text) newest_.erase(found);
     });
+}
+
+DraftKeeper::~DraftKeeper() {
+  if (drafts_) drafts_->end(*this);
+}
+
+std::string DraftKeeper::begin(LibraryModel& library, const std::string& name) {
+  drafts_ = &library.get<Drafts>();
+  name_ = name;
+  return drafts_->begin(*this);
+}
+
+void DraftKeeper::follow(std::function<std::string()> written) {
+  written_ = std::move(written);
+  changes_.read(written_);
+}
+
+void DraftKeeper::changed() {
+  if (drafts_) drafts_->changed(name_);
+}
+
+void DraftKeeper::keep(LibraryModel& library, const std::string& name,
+                       const std::vector<view::Binding<std::string>>& texts, const std::function<Texts()>& before) {
+  using Typed = std::map<std::string, std::string>;  // by place
+  const auto written = [texts, before] {
+    const Texts seen = before ? before() : Texts(texts.size());
+    Typed typed;
+    for (std::size_t i = 0; i < texts.size(); ++i)
+      if (std::string text = texts[i].get(); text != seen[i]) typed[std::to_string(i)] = std::move(text);
+    return typed;
+  };
+  keep(library, name, written, [&](const Typed& typed) {
+    for (std::size_t i = 0; i < texts.size(); ++i)
+      if (const auto text = typed.find(std::to_string(i)); text != typed.end()) texts[i].set(text->second);
+  });
 }
 
 }  // namespace app

@@ -1,33 +1,54 @@
 #pragma once
 #include <chrono>
-#include <map>
-#include <set>
+#include <functional>
 #include <string>
+#include <utility>
+#include <vector>
 
-#include "app/ui/library/model.h"
+#include "core/json/record.h"
+#include "view/state.h"
 
 namespace app {
 
-// What is typed in forms lies on disk a moment later, until it is sent, saved or given up. So it is there again after a
-// crash, and when somebody else was signed in meanwhile.
-class Drafts final : public AccountModel {
- public:
-  static constexpr std::chrono::milliseconds pause{300};  // from the last change
-  explicit Drafts(LibraryModel& library) : library_(library), typing_(library.surroundings.after) {}
+class Drafts;
+class LibraryModel;
 
-  std::string of(const std::string& form) const;         // empty: none
-  void set(const std::string& form, std::string draft);  // an empty one goes
-  void send(const Action& sent) override { store(), sent(); }
-  void keep() override { store(); }
+// A member of a form's model, which keeps what is typed there: it lies on disk a moment later and goes with the form,
+// once that was sent, saved or given up. If the program or the sign-in ends first, the next form of its name begins
+// with it.
+class DraftKeeper {
+ public:
+  static constexpr std::chrono::milliseconds pause{300};  // from the first change that isn't on disk
+  DraftKeeper() = default;
+  ~DraftKeeper();
+
+  // Of these texts, those that are not as `before` gives them; without it, those that are not empty.
+  using Texts = std::vector<std::string>;
+  void keep(LibraryModel&, const std::string& name, const std::vector<view::Binding<std::string>>& texts,
+            const std::function<Texts()>& before = {});
+
+  // Of a form with more than texts: `written` gives a list of all that counts, and `restore` takes it.
+  template <class Written, class Restore>
+  void keep(LibraryModel& library, const std::string& name, const Written& written, const Restore& restore) {
+    decltype(written()) left;
+    json::Error none;
+    if (json::decode(begin(library, name), left, none)) restore(left);
+    follow([written] {
+      const auto all = written();
+      return all.empty() ? std::string() : json::encode(all);
+    });
+  }
 
  private:
-  void store();
+  friend class Drafts;
+  std::string begin(LibraryModel&, const std::string& name);  // gives what was left
+  void follow(std::function<std::string()> written);
+  void changed();
 
-  LibraryModel& library_;
-  std::map<std::string, std::string> newest_;  // by form: what is on disk may still be older
-  std::set<std::string> unstored_;             // forms
-  Timer typing_;
-  Job job_;
+  Drafts* drafts_ = nullptr;  // until the account ends
+  std::string name_;
+  std::function<std::string()> written_;
+  view::Follower changes_{[this] { changed(); }};
 };
 
 }  // namespace app

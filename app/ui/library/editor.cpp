@@ -2,28 +2,24 @@
 
 #include <algorithm>
 
-#include "app/ui/library/drafts.h"
+#include "app/ui/library/model.h"
 #include "core/base/text.h"
 #include "core/json/codec.h"
 
 namespace app {
 
-MetadataEditor::MetadataEditor(interface::CoreClient& core, model::BookSummary about,
-                               std::weak_ptr<LibraryModel> library)
+MetadataEditor::MetadataEditor(LibraryModel& library, model::BookSummary about, const std::string& place)
     : book(about),
       draft(model::metadata_input(about)),
       tags(about.metadata.tags),
-      core_(core),
-      library_(std::move(library)),
+      core_(*library.clients.core),
       original_(draft.peek()) {
-  const auto check = [this] {
-    issues = model::validate_metadata(draft.peek(), original_);
-    keepDraft();
-  };
+  const auto check = [this] { issues = model::validate_metadata(draft.peek(), original_); };
   draft.react(check);
   tags.react(check);  // or what the library has refused would bar the way to saving the mended ones
-  newTag.react([this] { keepDraft(); }), newAuthor.react([this] { keepDraft(); });
-  restore();
+  keeper_.keep(
+      library, place + '/' + about.id.text(), [this] { return written(); },
+      [this](const auto& left) { restore(left); });
 }
 
 bool MetadataEditor::isDirty() const {
@@ -45,7 +41,6 @@ void MetadataEditor::reset(const model::BookSummary& now) {
   newTag = "", newAuthor = "";
   issues = std::vector<core::FieldIssue>();
   error = std::nullopt;
-  keepDraft();
 }
 
 // Tags that came or went elsewhere, among those of the reader.
@@ -59,25 +54,17 @@ static std::vector<std::string> merged(std::vector<std::string> mine, const std:
   return mine;
 }
 
-// The book as the reader saw it, and what they made of it. What was being added counts as added.
-void MetadataEditor::keepDraft() {
-  const auto library = library_.lock();
-  if (!library) return;
-  std::vector<model::BookMetadata> both;
-  if (isDirty()) {
-    both = {model::book_metadata(original_), model::book_metadata(draft.peek())};
-    both[0].tags = book.peek().metadata.tags, both[1].tags = tags.peek();
-    if (!core::trim(newTag.peek()).empty()) both[1].tags.push_back(newTag.peek());
-    if (!core::trim(newAuthor.peek()).empty()) both[1].authors.push_back({newAuthor.peek(), {}});
-  }
-  library->get<Drafts>().set("book/" + book.peek().id.text(), both.empty() ? "" : json::encode(both));
+// What was being added counts as added.
+std::vector<model::BookMetadata> MetadataEditor::written() const {
+  if (!isDirty()) return {};
+  std::vector both{model::book_metadata(original_), model::book_metadata(draft)};
+  both[0].tags = book->metadata.tags, both[1].tags = tags;
+  if (!core::trim(*newTag).empty()) both[1].tags.push_back(newTag);
+  if (!core::trim(*newAuthor).empty()) both[1].authors.push_back({newAuthor, {}});
+  return both;
 }
 
-void MetadataEditor::restore() {
-  const auto library = library_.lock();
-  std::vector<model::BookMetadata> both;
-  json::Error none;
-  if (!library || !json::decode(library->get<Drafts>().of("book/" + book.peek().id.text()), both, none)) return;
+void MetadataEditor::restore(const std::vector<model::BookMetadata>& both) {
   if (both.size() != 2) return;
   auto input = [about = book.peek()](const model::BookMetadata& written) mutable {
     about.metadata = written;
@@ -155,7 +142,7 @@ void Editing::follow() {
   if (is_staying_ || (before && now && before->book.peek().id == now->id)) return;
   if (before && !isStored(*before)) return save();
   unsavedEdits = std::nullopt;
-  editor = now ? std::make_shared<MetadataEditor>(*library_.clients.core, *now, library_.weak_from_this()) : nullptr;
+  editor = now ? std::make_shared<MetadataEditor>(library_, *now, "book") : nullptr;
 }
 
 void Editing::refresh() {

@@ -8,6 +8,7 @@
 
 #include "app/job.h"
 #include "app/ui/design/tokens.h"
+#include "app/ui/library/drafts.h"
 #include "core/interface/library.h"
 
 namespace app {
@@ -17,8 +18,8 @@ class LibraryModel;
 // What a form shows of one book, and what the reader has made of it.
 class MetadataEditor {
  public:
-  // With a library, whose Drafts keep what is typed, it begins with what was not saved earlier.
-  MetadataEditor(interface::CoreClient&, model::BookSummary, std::weak_ptr<LibraryModel> = {});
+  // `place` tells the forms of one book apart.
+  MetadataEditor(LibraryModel&, model::BookSummary, const std::string& place);
 
   Prop<model::BookSummary> book;            // as it was read or saved last
   Prop<model::MetadataInput> draft;         // each change is checked
@@ -36,12 +37,13 @@ class MetadataEditor {
   void save(std::function<void(bool saved)> ended);
 
  private:
-  void restore();
-  void keepDraft();
+  // The book as the reader saw it, and what they made of it; nothing while they are the same.
+  std::vector<model::BookMetadata> written() const;
+  void restore(const std::vector<model::BookMetadata>&);
 
   interface::CoreClient& core_;
-  const std::weak_ptr<LibraryModel> library_;  // a window may keep the form for longer
   model::MetadataInput original_;
+  DraftKeeper keeper_;
   Job job_;
 };
 

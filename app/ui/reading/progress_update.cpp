@@ -8,6 +8,7 @@
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/interface/reading.h"
+#include "core/json/codec.h"
 #include "core/model/social/forms.h"
 
 namespace app {
@@ -18,7 +19,14 @@ ProgressUpdateModel::ProgressUpdateModel(LibraryModel& library, PageSubject book
       original(now.value_or(0)),
       library_(library),
       share_(std::move(shares)),
-      is_read_(library.clients.reading && library.clients.reading->isRead(*subject.book)) {}
+      is_read_(library.clients.reading && library.clients.reading->isRead(*subject.book)) {
+  using Notes = std::vector<std::string>;
+  keeper_.keep(
+      library, "progress/" + subject.book->text(), [this] { return share && !note->empty() ? Notes{note} : Notes(); },
+      [this](const Notes& left) {
+        if (canShare()) note = left.front(), share = true;
+      });
+}
 
 bool ProgressUpdateModel::hasInput() const { return whole() != *original || !core::trim(*note).empty(); }
 

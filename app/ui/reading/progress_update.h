@@ -1,6 +1,7 @@
 #pragma once
 #include <cmath>
 
+#include "app/ui/library/drafts.h"
 #include "app/ui/reading/shelves_model.h"
 
 namespace app {
@@ -35,6 +36,7 @@ class ProgressUpdateModel {
   LibraryModel& library_;
   const Share share_;
   bool is_read_;
+  DraftKeeper keeper_;
   Job job_;
 };
 

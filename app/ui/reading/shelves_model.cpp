@@ -20,12 +20,17 @@ PageSubject subjectOf(const model::BookSummary& book) {
 
 // --- The editor
 
-CustomShelfEditor::CustomShelfEditor(const std::optional<MyShelf>& shelf, ShelfMade made)
+CustomShelfEditor::CustomShelfEditor(LibraryModel& library, const std::optional<MyShelf>& shelf, ShelfMade made)
     : original(shelf),
       name(shelf ? shelf->name : "", [this] { issue = std::nullopt; }),
       description(shelf ? shelf->description : ""),
       audience(shelf ? shelf->audience : model::Audience::private_),
-      onCreate(std::move(made)) {}
+      onCreate(std::move(made)) {
+  keeper_.keep(library, "shelf/" + name.peek(), {name.bind(), description.bind()}, [this] {
+    const MyShelf before = original.get().value_or(MyShelf());
+    return DraftKeeper::Texts{before.name, before.description};
+  });
+}
 
 model::ShelfSettings CustomShelfEditor::changes() const {
   const MyShelf before = original.get().value_or(MyShelf());
@@ -102,7 +107,7 @@ void CustomShelvesModel::changed() {
 // --- Making, changing and deleting shelves
 
 void CustomShelvesModel::newCustomShelf(ShelfMade then) {
-  if (client_) shelfEditor = std::make_shared<CustomShelfEditor>(std::nullopt, std::move(then));
+  if (client_) shelfEditor = std::make_shared<CustomShelfEditor>(library, std::nullopt, std::move(then));
 }
 
 void CustomShelvesModel::newCustomShelfWith(const Edits::Books& books) {
@@ -110,7 +115,7 @@ void CustomShelvesModel::newCustomShelfWith(const Edits::Books& books) {
 }
 
 void CustomShelvesModel::editCustomShelf(const std::string& name) {
-  if (const auto shelf = customShelf(name)) shelfEditor = std::make_shared<CustomShelfEditor>(shelf, nullptr);
+  if (const auto shelf = customShelf(name)) shelfEditor = std::make_shared<CustomShelfEditor>(library, shelf, nullptr);
 }
 
 void CustomShelvesModel::saveEditor() {

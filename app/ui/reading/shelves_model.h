@@ -1,5 +1,6 @@
 #pragma once
 #include "app/refresh.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/library/model.h"
 #include "core/model/reading/my_shelf.h"
 
@@ -21,7 +22,7 @@ using ShelfMade = std::function<void(const std::string& name)>;
 
 // The form of a new shelf, or of one that is there.
 struct CustomShelfEditor {
-  CustomShelfEditor(const std::optional<model::MyShelf>&, ShelfMade);
+  CustomShelfEditor(LibraryModel&, const std::optional<model::MyShelf>&, ShelfMade);
 
   Prop<std::optional<model::MyShelf>> original;
   Prop<std::string> name, description;
@@ -34,6 +35,9 @@ struct CustomShelfEditor {
   model::ShelfSettings changes() const;
   bool hasChanges() const;
   bool canSave() const;
+
+ private:
+  DraftKeeper keeper_;
 };
 
 // The reader's own shelves. Without their client they are the collections that books name, and cannot be edited.

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "app/ui/design/texts.h"
-#include "app/ui/library/drafts.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/social/work_model.h"
 #include "core/base/text.h"
@@ -39,34 +38,29 @@ CommentsModel::CommentsModel(SocialModel& owner, model::Review said, Wishes::Mom
             return client_.comments(reviewID, cursor);
           },
           [](const Comment& comment) { return comment.id.text(); }, [this] { refreshed(); }) {
-  restore();
-  draft.react([this] {
-    check = model::check_comment(draft.peek());
-    keepDraft();
-  });
-  replyingTo.react([this] { keepDraft(); }), own_.react([this] { keepDraft(); });
+  draft.react([this] { check = model::check_comment(draft.peek()); });
   check = model::check_comment(draft.peek());
+  keeper_.keep(
+      social.library, "comments/" + reviewID.text(), [this] { return unposted(); },
+      [this](const Unposted& left) { restore(left); });
 }
 
-// --- On disk: each text that isn't posted, with what it answers. That in the field has the review's id.
+// --- What isn't posted. The text in the field has the review's id.
 
-void CommentsModel::keepDraft() {
-  std::vector<std::vector<Comment>> all;
+CommentsModel::Unposted CommentsModel::unposted() const {
+  Unposted all;
   const auto add = [&](const Comment& comment, const std::optional<Comment>& parent) {
     all.push_back({comment});
     if (parent) all.back().push_back(*parent);
   };
   if (hasInput()) add({.id = reviewID, .review_id = reviewID, .body = draft}, replyingTo);
-  for (const Own& own : own_.peek())
+  for (const Own& own : *own_)
     if (own.delivery != Delivery::posted) add(own.comment, own.parent);
-  social.library.get<Drafts>().set("comments/" + reviewID.text(), all.empty() ? "" : json::encode(all));
+  return all;
 }
 
-void CommentsModel::restore() {
-  std::vector<std::vector<Comment>> all;
-  json::Error none;
-  if (!json::decode(social.library.get<Drafts>().of("comments/" + reviewID.text()), all, none)) return;
-  for (const std::vector<Comment>& one : all) {
+void CommentsModel::restore(const Unposted& left) {
+  for (const std::vector<Comment>& one : left) {
     if (one.empty()) continue;
     const Comment& comment = one.front();
     const auto parent = one.size() > 1 ? std::optional(one[1]) : std::nullopt;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/paged.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/social/conversations.h"
 
 namespace interface {
@@ -67,8 +68,9 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   using Words = std::pair<std::string, std::optional<core::Id>>;  // text and parent, as they are sent
   static Words wordsOf(const model::Comment&);
 
-  void restore();
-  void keepDraft();
+  using Unposted = std::vector<std::vector<model::Comment>>;  // each with what it answers
+  Unposted unposted() const;
+  void restore(const Unposted&);
   void send(Own);
   void answered(Own, const core::Result<model::Comment>&);
   void failed(Own, const core::CoreError&);
@@ -88,6 +90,7 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   std::map<Words, core::Id> keys_;  // of all that was sent without success: it may have arrived all the same
   Prop<std::set<core::Id>> removed_{};
   Wishes::Moment asking_review_ = 0, asking_ = 0;  // when review and first page were asked for
+  DraftKeeper keeper_;
   Refresh review_;
 
  public:

@@ -2,7 +2,6 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/library/drafts.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/mentions.h"
@@ -19,39 +18,28 @@ ReviewComposerModel::ReviewComposerModel(std::shared_ptr<WorkPageModel> of)
     : page(std::move(of)), opened_(page->myReview()), first_rating_(page->myRating()) {
   if (opened_) body = opened_->body, spoiler = opened_->spoiler, audience = opened_->audience;
   halfStars = first_rating_;
-  restore();
-  const auto changed = [this] {
-    check = model::check_review(body.peek());
-    keepDraft();
-  };
-  body.react(changed), spoiler.react(changed), audience.react(changed), halfStars.react(changed);
+  body.react([this] { check = model::check_review(body.peek()); });
   check = model::check_review(body.peek());
+  keeper_.keep(
+      page->social.library, "review/" + page->workID.text(), [this] { return written(); },
+      [this](const auto& left) { restore(left); });
 }
 
-// The review as the reader saw it, and what they made of it.
-void ReviewComposerModel::keepDraft() {
-  if (isPosting.peek()) return;
+std::vector<model::CreateReview> ReviewComposerModel::written() const {
   const model::Review before = opened_.value_or(model::Review());
-  const std::vector<model::CreateReview> both{
-      {.body = before.body, .spoiler = before.spoiler},
-      {.body = body, .spoiler = spoiler, .audience = audience, .half_stars = *halfStars}};
-  page->social.library.get<Drafts>().set(draftName(), hasChanges() ? json::encode(both) : "");
+  if (*body == before.body && *spoiler == before.spoiler) return {};
+  return {{.body = before.body, .spoiler = before.spoiler},
+          {.body = body, .spoiler = spoiler, .audience = audience, .half_stars = *halfStars}};
 }
 
-void ReviewComposerModel::restore() {
+void ReviewComposerModel::restore(const std::vector<model::CreateReview>& both) {
   using Draft = model::CreateReview;
-  std::vector<Draft> both;
-  json::Error none;
-  if (!json::decode(page->social.library.get<Drafts>().of(draftName()), both, none) || both.size() != 2) return;
+  if (both.size() != 2) return;
   const Draft now{.body = body, .spoiler = spoiler},
       mine = core::merged(both[0], both[1], now, &Draft::body, &Draft::spoiler);
   is_overtaken_ = opened_ && both[0].body != now.body;
   body = mine.body, spoiler = mine.spoiler, audience = mine.audience;
   halfStars = mine.half_stars.transform([](std::int64_t stars) { return std::uint8_t(stars); });
-}
-
-void ReviewComposerModel::discardDraft() {
-  if (!isPosting.peek()) page->social.library.get<Drafts>().set(draftName(), "");
 }
 
 std::optional<model::Review> ReviewComposerModel::editing() const { return is_overtaken_ ? page->myReview() : opened_; }
@@ -136,7 +124,6 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   const bool isForOthers = sent && page->myRatingsAudience().value_or(saved->audience) != saved->audience;
   if (isForOthers || (!isRated && sent != first_rating_)) page->rate(sent, saved->audience);
   page->saved(*saved);
-  discardDraft();
   if (sent && onRated) onRated(*sent);
   library.get<Reviews>().composer.close(this);
 }

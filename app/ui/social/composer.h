@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "app/ui/library/drafts.h"
 #include "app/ui/social/work_model.h"
 #include "core/model/social/forms.h"
 
@@ -31,20 +32,20 @@ class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerMo
   bool hasChanges() const;  // that closing would lose
   bool canPost() const { return check->issues.empty() && !isPosting; }
   void markSpoiler(TextRange);
-  void discardDraft();                    // unless it is on its way
   void follow(const model::Review& now);  // after a change somewhere else, in what the reader has left alone
   void post();
 
  private:
-  void restore();
-  void keepDraft();
-  std::string draftName() const { return "review/" + page->workID.text(); }
+  // The review as the reader saw it, and what they made of it; nothing while they are the same.
+  std::vector<model::CreateReview> written() const;
+  void restore(const std::vector<model::CreateReview>&);
   void posted(const core::Result<model::Review>&, HalfStars sent, bool ratesToo);
 
   std::optional<model::Review> opened_;  // what the reader began with
   const core::Id attempt_ = core::Id::random();
   const HalfStars first_rating_;
   Prop<bool> is_overtaken_{false};  // by a change somewhere else: the page tells what is being replaced
+  DraftKeeper keeper_;
 };
 
 // A sheet.

@@ -16,14 +16,9 @@ class FormPlace : public Prop<std::shared_ptr<Form>> {
  public:
   using Prop<std::shared_ptr<Form>>::operator=;
   FormPlace() {
-    this->react([this] {
-      const std::shared_ptr<Form> before = std::exchange(shown_, this->peek());
-      if (before && !shown_ && onLeft) onLeft(*before);
-      next();
-    });
+    this->react([this] { next(); });
   }
 
-  std::function<void(Form&)> onLeft{};  // sent, saved or given up; or it is on its way
   std::function<void()> onClosed{};
   void giveBack(std::shared_ptr<Form> form) {
     if (!form || form == this->peek()) return;
@@ -53,7 +48,6 @@ class FormPlace : public Prop<std::shared_ptr<Form>> {
     this->set(form);
   }
 
-  std::shared_ptr<Form> shown_;
   std::vector<std::shared_ptr<Form>> refused_;
 };
 

@@ -213,6 +213,8 @@ ListEditorModel::ListEditorModel(Lists& all, std::optional<BookList> list, Saved
   const auto validate = [this] { issues = model::validate_list(input()); };
   title.react(validate);
   description.react(validate);
+  keeper_.keep(all.social.library, "list/" + (editing ? editing->id.text() : ""), {title.bind(), description.bind()},
+               [this] { return DraftKeeper::Texts{seen_->title, seen_->description}; });
 }
 
 void ListEditorModel::follow(const BookList& list) {
@@ -259,6 +261,12 @@ void ListEditorModel::sent(const core::Result<BookList>& list) {
   all_.editor.close(this);
   all_.changed(list->id);
   if (saved_) saved_(*list);
+}
+
+ListNoteModel::ListNoteModel(Lists& all, core::Id list, ListItem of)
+    : item(std::move(of)), text(item.note), all_(all), list_(std::move(list)) {
+  keeper_.keep(all.social.library, "list-note/" + list_.text() + '/' + item.work.id.text(), {text.bind()},
+               [this] { return DraftKeeper::Texts{item.note}; });
 }
 
 void ListNoteModel::save() {

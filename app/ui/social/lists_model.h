@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/paged.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/social/model.h"
 #include "core/model/social/community_forms.h"
 
@@ -107,13 +108,13 @@ class ListEditorModel : public std::enable_shared_from_this<ListEditorModel> {
   const Saved saved_;
   Prop<model::ListInput> seen_{{"", "", model::Audience::private_}};
   bool may_be_there_ = false;  // a new list whose answer was lost
+  DraftKeeper keeper_;
 };
 
 // The note of a book in a list. Its sheet closes when the service has it.
 class ListNoteModel : public std::enable_shared_from_this<ListNoteModel> {
  public:
-  ListNoteModel(Lists& all, core::Id list, model::ListItem of)
-      : item(std::move(of)), text(item.note), all_(all), list_(std::move(list)) {}
+  ListNoteModel(Lists&, core::Id list, model::ListItem);
 
   const model::ListItem item;
   Prop<std::string> text;
@@ -126,6 +127,7 @@ class ListNoteModel : public std::enable_shared_from_this<ListNoteModel> {
  private:
   Lists& all_;
   const core::Id list_;
+  DraftKeeper keeper_;
 };
 
 // Puts one work on lists of the reader's.

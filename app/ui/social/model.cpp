@@ -91,7 +91,7 @@ void SocialModel::editProfile() {
 }
 
 void SocialModel::openProfileForm() {
-  if (!profileForm.peek()) profileForm = std::make_shared<ProfileFormModel>(me.peek());
+  if (!profileForm.peek()) profileForm = std::make_shared<ProfileFormModel>(library, me.peek());
 }
 
 void SocialModel::saveProfile(const std::shared_ptr<ProfileFormModel>& form) {

@@ -9,9 +9,11 @@ namespace app {
 
 using model::AccountVisibility;
 
-ProfileFormModel::ProfileFormModel(const std::optional<model::MyProfile>& stored) {
+ProfileFormModel::ProfileFormModel(LibraryModel& library, const std::optional<model::MyProfile>& stored) {
   for (Prop<std::string>* text : {&handle, &displayName, &bio}) text->react([this] { check(); });
   if (stored) follow(*stored);
+  keeper_.keep(library, "profile", {handle.bind(), displayName.bind(), bio.bind()},
+               [this] { return DraftKeeper::Texts{seen_.handle, seen_.display_name, seen_.bio}; });
 }
 
 void ProfileFormModel::follow(const model::MyProfile& profile) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/ui/design/tokens.h"
+#include "app/ui/library/drafts.h"
 #include "core/model/social/forms.h"
 #include "core/model/social/people.h"
 
@@ -15,7 +16,7 @@ class SocialModel;
 // What the reader types to make or change their profile. SocialModel::saveProfile sends it.
 class ProfileFormModel : public std::enable_shared_from_this<ProfileFormModel> {
  public:
-  explicit ProfileFormModel(const std::optional<model::MyProfile>& stored);
+  ProfileFormModel(LibraryModel&, const std::optional<model::MyProfile>& stored);
 
   Prop<std::string> handle{}, displayName{}, bio{};  // each change is checked
   Prop<model::AccountVisibility> accountVisibility{model::AccountVisibility::private_};
@@ -34,6 +35,7 @@ class ProfileFormModel : public std::enable_shared_from_this<ProfileFormModel> {
   void check() { issues = model::validate_profile(input()); }
 
   model::ProfileInput seen_ = input();  // before the reader typed
+  DraftKeeper keeper_;
 };
 
 // A sheet.

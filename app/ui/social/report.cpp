@@ -8,6 +8,11 @@
 
 namespace app {
 
+ReportModel::ReportModel(SocialModel& social, model::ReportTargetType target, std::string of, std::string subject)
+    : target(target), id(std::move(of)), subject(std::move(subject)), social_(social) {
+  keeper_.keep(social.library, "report/" + id, {note.bind()});
+}
+
 void ReportModel::send() {
   if (!canSend()) return;
   isSending = true;

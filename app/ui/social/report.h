@@ -4,6 +4,7 @@
 #include <string>
 
 #include "app/ui/design/tokens.h"
+#include "app/ui/library/drafts.h"
 #include "core/model/social/report.h"
 
 namespace app {
@@ -14,8 +15,7 @@ class SocialModel;
 class ReportModel : public std::enable_shared_from_this<ReportModel> {
  public:
   // `subject` goes on from "Why are you reporting": "@ann's review".
-  ReportModel(SocialModel& social, model::ReportTargetType target, std::string id, std::string subject)
-      : target(target), id(std::move(id)), subject(std::move(subject)), social_(social) {}
+  ReportModel(SocialModel&, model::ReportTargetType, std::string id, std::string subject);
 
   const model::ReportTargetType target;
   const std::string id, subject;
@@ -29,6 +29,7 @@ class ReportModel : public std::enable_shared_from_this<ReportModel> {
 
  private:
   SocialModel& social_;
+  DraftKeeper keeper_;
 };
 
 // A sheet.

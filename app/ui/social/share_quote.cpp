@@ -13,6 +13,7 @@ ShareQuoteModel::ShareQuoteModel(LibraryModel& library, core::Id highlight)
     : social_(library.get<SocialModel>()), highlight_(std::move(highlight)) {
   comment.react([this] { look(); });
   look();
+  keeper_.keep(library, "quote/" + highlight_.text(), {comment.bind()});
   job_.run(library.clients.highlights->quoteMaxChars(), [this](const core::Result<std::uint32_t>& limit) {
     if (limit) max_chars_ = *limit, look();
   });

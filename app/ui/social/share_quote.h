@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "app/ui/library/drafts.h"
 #include "app/ui/social/model.h"
 #include "core/model/highlights/highlight.h"
 #include "core/model/social/pages.h"
@@ -30,6 +31,7 @@ class ShareQuoteModel : public std::enable_shared_from_this<ShareQuoteModel> {
   SocialModel& social_;
   const core::Id highlight_, attempt_ = core::Id::random();
   std::uint32_t max_chars_ = 0;  // until the service has told
+  DraftKeeper keeper_;
   Job job_;
 };
 

@@ -178,9 +178,7 @@ void WorkPageModel::saved(const Review& mine) {
   load();
 }
 
-Reviews::Reviews(LibraryModel& library) : social_(library.get<SocialModel>()) {
-  composer.onLeft = [](ReviewComposerModel& form) { form.discardDraft(); };
-}
+Reviews::Reviews(LibraryModel& library) : social_(library.get<SocialModel>()) {}
 
 std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
   std::erase_if(pages_, [](const auto& one) { return one.second.expired(); });

@@ -7,6 +7,14 @@ namespace {
 
 std::string note(const std::string& form) { return std::string(service::draft_notes) + form; }
 
+void drop(cache::Cache& cache, const std::string& note) {
+  const std::string below = note + std::string(service::earlier_draft);
+  const auto earlier = cache.get_meta(below);
+  if (!earlier) return cache.delete_meta(note);
+  cache.set_meta(note, *earlier);
+  cache.delete_meta(below);
+}
+
 class Drafts final : public interface::DraftsClient {
  public:
   explicit Drafts(const Context& context) : context_(context) {}
@@ -17,7 +25,7 @@ class Drafts final : public interface::DraftsClient {
   }
   core::Call<void> keepDraft(std::string form, std::string draft) override {
     return context_.edit([=](service::Account& account) {
-      draft.empty() ? account.cache->delete_meta(note(form)) : account.cache->set_meta(note(form), draft);
+      draft.empty() ? drop(*account.cache, note(form)) : account.cache->set_meta(note(form), draft);
     });
   }
 

@@ -204,7 +204,7 @@ void Twins::editBook(Computer& at, const model::BookSummary& book) {
   LibraryModel& library = at.library();
   const std::string title = "“" + book.metadata.title + "”", shelf = anyShelf(), tag = anyTag();
   const auto save = [&](const auto& change) {
-    MetadataEditor& editor = at.form<MetadataEditor>(*at.clients.core, book);
+    MetadataEditor& editor = at.form<MetadataEditor>(library, book, "book");
     change(editor);
     editor.save([&library](bool) { library.reload(); });
   };

@@ -399,6 +399,7 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
   sign_in(one);
   choose("light");
   library().create_shelf("Old", "tag:x", {});
+  library().set_meta("draft.review", "Once");
   core->session.sign_out({});
 
   clock.advance(1s);
@@ -427,6 +428,7 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
   for (const model::SmartShelf& shelf : library().shelves()) shelves.push_back(shelf.name);
   EXPECT_EQ(shelves, (std::vector<std::string>{"New", "Old"}));
   EXPECT_EQ(library().get_meta("draft.review"), "It begins");
+  EXPECT_EQ(library().get_meta("draft.review\n"), "Once") << "comes back when the newer has gone";
   const std::vector<cache::Owed> owed = library().owed();
   ASSERT_EQ(owed.size(), 2u);
   EXPECT_EQ(owed[0].about, "a book");

@@ -61,26 +61,26 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
 TEST_F(HighlightsWindow, APassageThatWasBeingCopiedWhenTheProgramEndedIsThereAgain) {
   model.adding = true;
   model.draft = {.text = "It was a bright cold day", .note = "Ask Ann", .book = fakes::id(2)};
-  computer.wait(Drafts::pause), rest();
+  computer.wait(DraftKeeper::pause), rest();
   AppModel next(fakes.clients(), computer.surroundings());
   HighlightsModel& after = next.library.peek()->get<HighlightsModel>();
   after.scope = HighlightScope{HighlightScope::book, book(1)};
   after.adding = true;
   EXPECT_EQ(after.draft, model.draft.peek());
   after.adding = false;
-  computer.wait(Drafts::pause), rest();
+  computer.wait(DraftKeeper::pause), rest();
   EXPECT_TRUE(fakes.drafts.kept.empty());
 }
 
 TEST_F(HighlightsWindow, ANoteThatWasBeingTypedWhenTheProgramEndedIsStoredAtTheNextStart) {
   select(1);
   page.type("highlight-note", "Half a thou");
-  computer.wait(Drafts::pause), rest();
+  computer.wait(DraftKeeper::pause), rest();
   EXPECT_EQ(stored[0].note, std::nullopt);
   stored[0].note = "Ask Ann";  // on another computer
   AppModel next(fakes.clients(), computer.surroundings());
   next.library.peek()->get<HighlightsModel>();
-  computer.wait(Drafts::pause), rest();
+  computer.wait(DraftKeeper::pause), rest();
   EXPECT_EQ(stored[0].note, "Half a thou\n\nAsk Ann");
   EXPECT_TRUE(fakes.drafts.kept.empty());
 }

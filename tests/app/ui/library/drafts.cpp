@@ -1,7 +1,14 @@
 #include "app/ui/library/drafts.h"
 
+#include "app/ui/clubs/editor.h"
+#include "app/ui/clubs/poll.h"
+#include "app/ui/clubs/views.h"
+#include "app/ui/devices/model.h"
+#include "app/ui/reading/progress_update.h"
 #include "app/ui/social/comments_model.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/lists_model.h"
+#include "app/ui/social/share_quote.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {
@@ -21,8 +28,64 @@ struct HalfWritten : Screen {
     loop.run_steps();
     return {at.get<Reviews>().composer, at.get<Conversations>().sheet, at.editing.editor};
   }
-  void pause() { computer.wait(Drafts::pause), loop.run_steps(); }
+  void pause() { computer.wait(DraftKeeper::pause), loop.run_steps(); }
 };
+
+TEST_F(HalfWritten, EveryFormHasItsTextAgainAfterACrashAndForgetsItWhenItIsGivenUp) {
+  const model::Club club = fakes.clubs.add("Night Owls", model::Role::owner).club;
+  fakes.clubs.page(club.id).poll = model::ClubPoll{.id = fakes::id(800)};
+  const model::BookList list{.id = fakes::id(700), .owner = {"me", "Me"}, .title = "Sea"};
+  fakes.community.lists = {list};
+  const model::Highlight mark = fakes.library.highlights.emplace_back(
+      model::Highlight{.id = fakes::id(600), .book_id = fakes::id(1), .text = "It was a bright cold day"});
+  const auto share = [](const auto&...) { return core::Call<void>(core::Result<void>()); };
+  const struct {
+    const char *form, *field;
+    std::function<void(LibraryModel&)> open;
+  } forms[] = {
+      {"a new club", "About", [](auto& at) { newClub(at.template get<ClubsModel>()); }},
+      {"a club", "About", [&](auto& at) { editClub(at.template get<ClubsModel>(), club, {}); }},
+      {"a meeting", "What to bring, what to read first",
+       [&](auto& at) { openClubMeeting(at.template get<ClubsModel>(), club.id, {}); }},
+      {"a new list", "Description", [](auto& at) { at.template get<Lists>().edit({}); }},
+      {"a list", "Description", [&](auto& at) { at.template get<Lists>().edit(list); }},
+      {"a list's note", "Why it's here",
+       [&](auto& at) {
+         Lists& lists = at.template get<Lists>();
+         lists.note = std::make_shared<ListNoteModel>(lists, list.id, model::ListItem{{fakes::id(900), "Emma"}});
+       }},
+      {"the profile", "Bio", [](auto& at) { at.template get<SocialModel>().editProfile(); }},
+      {"a report", "Anything else moderators should know (optional)",
+       [](auto& at) { at.template get<SocialModel>().report(model::ReportTargetType::list, "7", "it"); }},
+      {"a quote", "Your comment",
+       [&](auto& at) { at.template get<Reviews>().quote = std::make_shared<ShareQuoteModel>(at, mark.id); }},
+      {"a shelf", "Description", [](auto& at) { at.template get<CustomShelvesModel>().newCustomShelf(); }},
+      {"a progress update", "Note for your followers",
+       [&](auto& at) {
+         const PageSubject subject{fakes::id(900), fakes::id(1), "Emma"};
+         auto& update = at.template get<ProgressUpdates>().open;
+         update = std::make_shared<ProgressUpdateModel>(at, subject, 30, share);
+         if (update->note->empty()) update->share = true;
+       }},
+      {"an e-reader's book", "Publisher",
+       [](auto& at) { at.template get<DevicesModel>().edit({.library_book_id = fakes::id(1)}, "kobo"); }},
+  };
+  for (const auto& [form, field, open] : forms) {
+    SCOPED_TRACE(form);
+    const auto start = [&](const char* left, const std::function<void(Probe&)>& then) {
+      AppModel program(fakes.clients(), computer.surroundings());
+      Probe window(LibraryWindow{program}, {1200, 900});
+      settle(window);
+      open(*program.library.peek()), settle(window);
+      ASSERT_EQ(window.sheet().all(field).back().value, left) << window.sheet().dump();
+      then(window), pause();
+    };
+    start("", [&](Probe& window) { window.sheet().type(field, "It begins"); });
+    start("It begins", [](Probe& window) { window.close().sheet().press("Discard Changes"); });
+    EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
+    start("", [](Probe&) {});
+  }
+}
 
 TEST_F(HalfWritten, TextsAreThereAgainAfterACrashUntilTheyAreGivenUp) {
   const Forms before = open(library);
@@ -36,20 +99,21 @@ TEST_F(HalfWritten, TextsAreThereAgainAfterACrashUntilTheyAreGivenUp) {
   fakes.library.books[0].metadata.publisher = "Sea Press";  // on another computer
   AppModel next(fakes.clients(), computer.surroundings());
   loop.run_steps();
-  const Forms after = open(*next.library.peek());
+  Forms after = open(*next.library.peek());
   EXPECT_EQ(*after.review->body + std::to_string(after.review->halfStars.peek().value_or(0)), "It begins9");
   EXPECT_EQ(*after.comments->draft + " / " + after.comments->replyingTo->body, "Because / Why?");
   EXPECT_EQ(after.details->draft->title + ", " + after.details->draft->publisher.value_or(""),
             "The Salt Roads, Sea Press");
   EXPECT_EQ(*after.details->tags, (std::vector<std::string>{"sea", "travel"}));
 
-  next.library.peek()->get<Reviews>().composer = nullptr;
+  next.library.peek()->get<Reviews>().composer = after.review = nullptr;
   after.comments->discardDraft(), after.details->revert();
   pause();
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
 }
 
 TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
+  fakes.library.hold("keepDraft");
   const Forms forms = open(library);
   forms.details->draft.edit([](auto& draft) { draft.title = "The Salt Roads"; });
   pause();
@@ -58,6 +122,7 @@ TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
   fakes.drafts.kept = stored;
   pause();
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
+  fakes.library.release("keepDraft");
 }
 
 TEST_F(HalfWritten, ACommentWhoseAnswerWasLostIsSentUnderItsOldKey) {

@@ -9,10 +9,8 @@ namespace app {
 
 using namespace std::chrono_literals;
 
-struct Editor : testing::Test {
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
-  MetadataEditor editor{fakes.core, fakes.library.books[0]};
+struct Editor : Screen {
+  MetadataEditor editor{library, fakes.library.books[0], "book"};
 
   void type(const std::string& title) {
     editor.draft.edit([&](model::MetadataInput& draft) { draft.title = title; });

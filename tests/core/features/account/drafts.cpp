@@ -11,6 +11,9 @@ TEST(Drafts, WaitForTheirReaderWhileAnotherIsSignedIn) {
   EXPECT_EQ(drafts.draft("review/1"), "");
   desk.core.accounts.install(mine);
   EXPECT_EQ(drafts.draft("review/1"), "It begins");
+  mine->cache->set_meta("draft.review/1\n", "Once");  // of an earlier day
+  desk.get(drafts.keepDraft("review/1", ""));
+  EXPECT_EQ(drafts.draft("review/1"), "Once");
   desk.get(drafts.keepDraft("review/1", ""));
   EXPECT_EQ(drafts.draft("review/1"), "");
 }
