@@ -116,7 +116,7 @@ class Files final : public QWebEngineUrlSchemeHandler {
 
   void requestStarted(QWebEngineUrlRequestJob* request) override {
     job_.run(book_->resource(pathOf(request->requestUrl())),
-             [request = QPointer(request)](const core::Result<model::ReaderResource>& file) {
+             [request = QPointer(request), this](const core::Result<model::ReaderResource>& file) {
                if (!request) return;
                if (!file) return request->fail(QWebEngineUrlRequestJob::UrlNotFound);
                auto* const bytes = new QBuffer(request);
@@ -127,8 +127,11 @@ class Files final : public QWebEngineUrlSchemeHandler {
                  bytes->setData(pageWith(request->requestUrl())), type = "application/xhtml+xml";
                if (isDocument && type == "application/xhtml+xml") hide(bytes->buffer());
                request->reply(type, bytes);
+               if (isDocument && onDocument) onDocument(request->requestUrl());
              });
   }
+
+  std::function<void(const QUrl&)> onDocument;  // the engine has got it
 
  private:
   std::shared_ptr<interface::ReaderBook> book_;
@@ -146,9 +149,12 @@ class Filter final : public QWebEngineUrlRequestInterceptor {
 class Reader final : public QObject {
   Q_OBJECT
  public:
-  std::function<void(std::string)> heard, loaded;
+  std::function<void(std::string)> heard, came, loaded;
   Q_INVOKABLE void post(const QString& json) {
     if (heard) heard(json.toStdString());
+  }
+  Q_INVOKABLE void comes(const QString& address) {
+    if (came) came(address.toStdString());
   }
   Q_INVOKABLE void stands(const QString& address) {
     if (loaded) loaded(address.toStdString());
@@ -195,13 +201,14 @@ class WebPage final : public app::BookPage {
       part.setWorldId(QWebEngineScript::ApplicationWorld);
       document_->scripts().insert(part);
     };
-    add_script("document.documentElement?.style?.setProperty('display', 'none', 'important')",  // until it has pages
+    // The engine's own signals come later: 0.1 s for a chapter of 500 KB. Nothing is seen until there are pages.
+    add_script(R"(const tell = (method) => qt.webChannelTransport.send(JSON.stringify(
+                    {type: 6, id: 0, object: "reader", method, args: [location.href]}));
+                  tell("comes");
+                  addEventListener("load", () => tell("stands"));
+                  document.documentElement?.style?.setProperty("display", "none", "important"))",
                QWebEngineScript::DocumentCreation);
     add_script(script, QWebEngineScript::DocumentReady);
-    // The engine's own signal comes later: 0.1 s for a chapter of 500 KB.
-    add_script(R"(addEventListener("load", () => qt.webChannelTransport.send(JSON.stringify(
-                   {type: 6, id: 0, object: "reader", method: "stands", args: [location.href]}))))",
-               QWebEngineScript::DocumentReady);
     auto* const reader = new Reader;
     reader->setParent(document_);
     reader->heard = [this](std::string json) {
@@ -211,6 +218,7 @@ class WebPage final : public app::BookPage {
         });
       if (onMessage) onMessage(std::move(json));
     };
+    reader->came = [this](const std::string& address) { has_come_ = address == here(); };
     reader->loaded = [this](const std::string& address) {
       if (address == here()) loaded(true);
     };
@@ -223,24 +231,39 @@ class WebPage final : public app::BookPage {
                            Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
       document_->settings()->setAttribute(off, false);
     QObject::connect(document_, &QWebEnginePage::loadFinished, &alive_, [this](bool ok) {
-      if (ok || !opening_) return;
+      if (!opening_) return;
       // A refused link ends as a failed load too, also as one with the load that it met. So the document itself is
       // asked whether it stands.
-      ask("typeof qvl === 'object' && location.href", [address = here(), this](const std::optional<std::string>& now) {
+      ask("[location.href, typeof qvl]", [=, address = here(), this](const std::optional<std::string>& now) {
         if (address != here() || !opening_) return;
-        const bool stands = now == '"' + address + '"';
+        if (ok && !(now && now->contains('"' + address + '"'))) return;  // it was the document before
+        const bool stands = now == "[\"" + address + "\",\"object\"]";
         if (stands || ++tries_ > most_tries) return loaded(stands);
+        // The engine does not always give the scripts to a process that follows one that has ended.
+        const QList<QWebEngineScript> scripts = document_->scripts().toList();
+        document_->scripts().clear();
+        document_->scripts().insert(scripts);
         document_->load(address_);
       });
     });
     QObject::connect(document_, &QWebEnginePage::renderProcessTerminated, &alive_, [this] {
+      const bool was_left = isHeldUp();
       opening_ = true;  // also a document that stood has failed now
+      given_ = 0;
       // The engine takes no other document before it is done with this one.
-      QTimer::singleShot(0, &alive_, [this, lost = openings_] {
-        if (std::exchange(is_ending_, false)) return load();
+      QTimer::singleShot(0, &alive_, [=, this, lost = openings_] {
+        if (was_left) return load();
         if (lost == openings_) loaded(false);
       });
     });
+    // The engine waits for the document before, which may never be done.
+    files->onDocument = [this](const QUrl& address) {
+      ++given_;
+      QTimer::singleShot(longest_silence, &alive_, [=, this] {
+        const auto process = pid_t(document_->renderProcessPid());
+        if (address == address_ && isHeldUp() && process > 0) ::kill(process, SIGKILL);
+      });
+    };
     window_->setPage(document_);
     before_ = new QLabel(window_);
     before_->setAttribute(Qt::WA_TransparentForMouseEvents);
@@ -250,7 +273,7 @@ class WebPage final : public app::BookPage {
   ~WebPage() override {
     if (!window_) return;  // its window went first
     auto* const reader = document_->findChild<Reader*>();
-    reader->heard = reader->loaded = {};
+    reader->heard = reader->came = reader->loaded = {};
     if (!is_placed_) delete window_;  // else its window does
   }
 
@@ -276,9 +299,7 @@ class WebPage final : public app::BookPage {
 
   void open(std::string path) override {
     path_ = std::move(path);
-    if (!window_ || is_ending_) return;
-    end_if_it_hangs();
-    load();
+    if (window_) load();
   }
   void run(std::string command) override {
     if (window_) document_->runJavaScript(QString::fromStdString(command), QWebEngineScript::ApplicationWorld);
@@ -299,17 +320,6 @@ class WebPage final : public app::BookPage {
   }
 
  private:
-  // The engine waits for the document before, which may never be done.
-  void end_if_it_hangs() {
-    const auto process = pid_t(document_->renderProcessPid());
-    const auto is_silent = std::make_shared<bool>(process > 0);
-    ask("0", [is_silent](const auto&) { *is_silent = false; });
-    QTimer::singleShot(longest_silence, &alive_, [=, this] {
-      if (!*is_silent || !opening_ || is_ending_ || process != document_->renderProcessPid()) return;
-      is_ending_ = true;
-      ::kill(process, SIGKILL);
-    });
-  }
   void load() {
     if (window_->isVisible() && openings_ > 0 && !opening_) {
       before_->hide();  // or the picture would show it again
@@ -322,12 +332,14 @@ class WebPage final : public app::BookPage {
     address_ = addressOf(path_);
     address_.setQuery(QString::number(++openings_));  // else the same document, opened before, might answer
     tries_ = 0;
+    has_come_ = false;
     document_->load(address_);
   }
   void uncover() {
     if (window_) before_->hide();
   }
   std::string here() const { return address_.toString(QUrl::FullyEncoded).toStdString(); }
+  bool isHeldUp() const { return opening_ && !has_come_ && given_ > 1; }
   void loaded(bool ok) {
     if (!ok) uncover();
     if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
@@ -340,8 +352,9 @@ class WebPage final : public app::BookPage {
   std::string path_;                                       // opened last
   QUrl address_;                                           // of it, when it was loaded
   int openings_ = 0;
+  int given_ = 0;          // documents, to the engine's process
+  bool has_come_ = false;  // the last of them
   static constexpr std::chrono::seconds longest_silence{3};
-  bool is_ending_ = false;  // the process of a document that hangs; then the last one is loaded
   bool is_placed_ = false, opening_ = false, passes_tab_ = false;
   static constexpr int most_tries = 3;
   int tries_ = 0;

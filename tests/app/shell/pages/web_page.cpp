@@ -157,17 +157,18 @@ TEST_F(WebPage, AChapterThatIsNeverDoneCanBeLeft) {
   const std::string start = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
   book->files["endless"] = {start + "<svg xmlns='http://www.w3.org/2000/svg'>" + drawing + "</svg></body></html>",
                             "application/xhtml+xml"};
-  for (const char* chapter : {"next", "other"})
-    book->files[chapter] = {start + "Words</body></html>", "application/xhtml+xml"};
+  book->files["next"] = {start + "Words</body></html>", "application/xhtml+xml"};
   page->open("endless");
   for (const QDeadlineTimer patience(500); !patience.hasExpired();)
     QApplication::processEvents(QEventLoop::AllEvents, 10);
   page->open("endless");  // who leaves may change their mind at once
-  for (const char* chapter : {"next", "other"}) {
-    show(chapter);
+  // Nor when it hangs after it was shown, or only as it goes.
+  for (const char* hang : {"for (;;);", "addEventListener('pagehide', () => { for (;;); })"}) {
+    show("next");
     EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
-    page->run("for (;;);");  // nor when it hangs after it was shown
+    page->run(hang);
   }
+  show("next");
 }
 
 TEST_F(WebPage, APictureCanBeAPage) {
