@@ -3,6 +3,7 @@
 
 #include <QApplication>
 
+#include "tests/support/private_bus.h"
 #include "view/style.h"
 
 namespace {
@@ -22,6 +23,7 @@ class Application : public testing::Environment {
   void TearDown() override { app_.reset(); }
 
  private:
+  const support::PrivateBus bus_{"SESSION"};  // a test is the desktop that tells its settings
   std::unique_ptr<QApplication> app_;
 };
 
