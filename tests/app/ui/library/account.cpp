@@ -2,6 +2,8 @@
 
 #include "app/ui/library/leave_question.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/social/model.h"
+#include "app/ui/social/report.h"
 #include "core/model/account/session.h"
 #include "tests/app/ui/screen.h"
 
@@ -103,6 +105,8 @@ TEST_F(AccountChange, NothingOfTheFirstReaderIsSeenByTheSecond) {
 TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
+  root.library->get<SocialModel>().report(model::ReportTargetType::list, "7", "it");
+  root.library->get<SocialModel>().reportForm->note = "It begins";
   settle(*window);
   endSignIn();
   EXPECT_EQ(root.auth->screen, AuthModel::Screen::signIn);
@@ -115,6 +119,7 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   lookOn(1s);
   EXPECT_TRUE(window->text().contains("Night Trains")) << window->dump();
   EXPECT_EQ(fakes.library.asked("updateMetadata"), 0) << "the first reader's edit is none of the second's books";
+  EXPECT_TRUE(fakes.drafts.kept.contains("report/7")) << "the first reader may come back to it";
   fakes.library.release("sync");
 }
 
