@@ -97,7 +97,6 @@ TEST_F(Desktop, WidgetsThatAreClosedAtTheSessionsEndStandThereInTheNextOne) {
   EXPECT_EQ(count, widgetKinds().size());
 }
 
-// Bars are as long as their texts, so the secrets differ only in the order of their signs.
 TEST_F(Desktop, TheGalleryClosesOnce) {
   host->showGallery(Text("Widgets"));
   QWidget* const gallery = QApplication::topLevelWidgets().constFirst();
@@ -105,6 +104,7 @@ TEST_F(Desktop, TheGalleryClosesOnce) {
   EXPECT_TRUE(is_deserted);
 }
 
+// Bars are as long as their texts, so the secrets differ only in the order of their signs.
 TEST_F(Desktop, DrawsNothingOnALockedScreenThatIsHidden) {
   const auto drawn = [](const WidgetKind& kind, WidgetFamily family, model::LockScreenPrivacy privacy, bool locked,
                         bool other) {

@@ -361,6 +361,13 @@ TEST(Window, AClickBesideAPopoverClosesItAlone) {
   EXPECT_EQ(behind, 0);
 }
 
+// The next click follows the last one soon enough, however busy the computer is.
+struct SlowClicks {
+  SlowClicks() { QApplication::setDoubleClickInterval(60000); }
+  ~SlowClicks() { QApplication::setDoubleClickInterval(before); }
+  const int before = QApplication::doubleClickInterval();
+};
+
 TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
   Prop<bool> shown{false};
   int behind = 0;
@@ -378,14 +385,13 @@ TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
   ASSERT_TRUE(sheet);
   sheet->move(sheet->pos() + place - at("Done"));
   click(sheet, sheet->mapFromGlobal(place));
+  const SlowClicks slow;
   EXPECT_FALSE(*shown);
   for (int i = 0; i < 2; ++i) click(window.widget(), window.widget()->mapFromGlobal(place));
   EXPECT_EQ(behind, 0);
-  const int pause = QApplication::doubleClickInterval();
   QApplication::setDoubleClickInterval(0);
   click(window.widget(), window.widget()->mapFromGlobal(place));
   EXPECT_EQ(behind, 1);
-  QApplication::setDoubleClickInterval(pause);
 }
 
 // Who chose a chapter by a double click came to the page before or behind its first one.
@@ -409,6 +415,7 @@ TEST(Window, ADoubleClickThatClosesASheetOrAButtonDoesNotReachAWebPageBehindIt) 
   ASSERT_TRUE(sheet);
   const QPoint place = sheet->mapToGlobal(sheet->rect().center());
   click(sheet, sheet->rect().center());
+  const SlowClicks slow;
   EXPECT_FALSE(*shown);
   click(page->made, page->made->mapFromGlobal(place));
   EXPECT_EQ(page->made->presses, 0);
@@ -433,6 +440,7 @@ TEST(Window, ADoubleClickInAMenuPressesNothingBehindIt) {
   ASSERT_TRUE(menu);
   const QPoint item = menu->actionGeometry(menu->actions()[0]).center(), place = menu->mapToGlobal(item);
   click(menu, item);
+  const SlowClicks slow;
   click(page, page->mapFromGlobal(place));
   EXPECT_EQ(std::pair(chosen, behind), std::pair(1, 0));
   click(page, page->mapFromGlobal(place) + QPoint(20, 0));
@@ -464,7 +472,7 @@ TEST(Window, TheSecondOfTwoQuickTapsPressesNothingThatTheFirstHasBroughtUp) {
     }
     settle();
   };
-  const int pause = QApplication::doubleClickInterval();
+  const SlowClicks slow;
   const auto twice = [&](QPointF at) {
     QApplication::setDoubleClickInterval(0);
     tap(at);
@@ -477,7 +485,6 @@ TEST(Window, TheSecondOfTwoQuickTapsPressesNothingThatTheFirstHasBroughtUp) {
   EXPECT_EQ(std::pair(*shown, behind), std::pair(false, 0));
   tap({200, 300});
   EXPECT_EQ(behind, 1);
-  QApplication::setDoubleClickInterval(pause);
 }
 
 TEST(Window, AFingerPullsASheetClosed) {

@@ -162,7 +162,7 @@ TEST_F(WebPage, AChapterThatIsNeverDoneCanBeLeft) {
   for (const QDeadlineTimer patience(500); !patience.hasExpired();)
     QApplication::processEvents(QEventLoop::AllEvents, 10);
   page->open("endless");  // who leaves may change their mind at once
-  // Nor when it hangs after it was shown, or only as it goes.
+  // Likewise one that hangs after it was shown, or only as it goes.
   for (const char* hang : {"for (;;);", "addEventListener('pagehide', () => { for (;;); })"}) {
     show("next");
     EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
