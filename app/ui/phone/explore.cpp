@@ -122,6 +122,7 @@ View PhoneExploreView(LibraryModel& library) {
                            .fill()
                            .id(explore.isSearching() ? std::to_string(int(*explore.scope)) : "idle");
   return onSight(VStack({.gap = 0}, {ExploreSearch{explore}, content}), load)
+      .onChange(*library.sync.returns, load)
       .background(QvlColor::paper)
       .title("Explore");
 }

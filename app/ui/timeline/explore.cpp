@@ -247,13 +247,14 @@ struct ExploreContent {
                                            ExploreField{explore, library.navigation.searchFocusRequest, !isSearching}})
                           .limit({.min_h = isSearching ? 0 : landingHeight})
                           .fillWidth();
-    return VStack({.gap = 32, .align = Leading},
-                  {head, If(isSearching, [&] { return AllResults{library, explore}; }),
-                   If(isSearching ? nullptr : explore.clubs.get(), [&](ClubSearch& clubs) {
-                     return PublicClubsSection(clubs.list, "Book Clubs").task([&list = clubs.list] {
-                       if (!list.discoveryLoaded.peek()) list.loadDiscovery();
-                     });
-                   })});
+    return VStack(
+        {.gap = 32, .align = Leading},
+        {head, If(isSearching, [&] { return AllResults{library, explore}; }),
+         If(isSearching ? nullptr : explore.clubs.get(), [&](ClubSearch& clubs) {
+           return PublicClubsSection(clubs.list, "Book Clubs").task(*library.sync.returns, [&list = clubs.list] {
+             if (!list.discoveryLoaded.peek()) list.loadDiscovery();
+           });
+         })});
   }
 };
 

@@ -39,6 +39,19 @@ TEST_F(PhoneExplore, AsksAgainForReadersWhomTheServiceCouldNotName) {
   EXPECT_TRUE(says(open(PhoneTab::explore), "@ann"));
 }
 
+TEST_F(PhoneExplore, FindsClubsAndReadersWhenTheServiceReturns) {
+  fakes.social.suggested = {{{"ann", "Ann Lee"}, {}, "Reads what you read"}};
+  fakes.clubs.add("Night Owls", {});
+  fakes.library.errors["suggestedPeople"] =
+      fakes.library.errors["clubDiscovery"] = {core::ErrorCategory::unavailable, "offline"};
+  Probe& page = open(PhoneTab::explore);
+  EXPECT_FALSE(says(page, "Night Owls"));
+  fakes.library.errors.clear();
+  library.sync.returns = library.sync.returns.peek() + 1;
+  settle();
+  EXPECT_TRUE(says(page, "Night Owls") && says(page, "@ann"));
+}
+
 TEST_F(PhoneExplore, InvitesToSearchWithoutGenresAndReadersThoughThereAreClubs) {
   library.browse.genres.set({});
   fakes.library.books.clear();
