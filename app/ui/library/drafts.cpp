@@ -5,6 +5,7 @@
 #include <set>
 
 #include "app/ui/library/model.h"
+#include "app/ui/library/posts.h"
 #include "core/interface/drafts.h"
 #include "core/json/codec.h"
 
@@ -31,6 +32,11 @@ class Drafts final : public AccountModel {
     if (!typing_.isRunning()) typing_.start(DraftKeeper::pause, [this] { store(); });
   }
 
+  void forget() {
+    for (const DraftKeeper* form : forms_) changed_.insert(form->name_);
+    store(false);
+  }
+
   void send(const Action& sent) override { store(), sent(); }
   void keep() override { store(); }
   void stop() override {
@@ -43,7 +49,7 @@ class Drafts final : public AccountModel {
     if (const auto found = newest_.find(name); found != newest_.end()) return found->second;
     return library_.clients.drafts ? library_.clients.drafts->draft(name) : "";
   }
-  void store();
+  void store(bool keeps = true);
 
   LibraryModel& library_;
   std::vector<DraftKeeper*> forms_;
@@ -53,13 +59,13 @@ class Drafts final : public AccountModel {
   Job job_;
 };
 
-void Drafts::store() {
+void Drafts::store(bool keeps) {
   typing_.cancel();
   for (const std::string& name : std::exchange(changed_, {})) {
     std::string text;
     for (DraftKeeper* const form : forms_)
       if (form->name_ == name)
-        if (std::string typed = form->changes_.read(form->written_); !typed.empty()) text = std::move(typed);
+        if (std::string typed = form->changes_.read(form->written_); keeps && !typed.empty()) text = std::move(typed);
     if (text != kept(name)) newest_[name] = std::move(text);
   }
   const bool isOurs = library_.clients.core->accountId() == library_.account.id.peek();  // what is written now
@@ -69,6 +75,10 @@ void Drafts::store() {
       if (!done) return library_.account.presentError(done.error(), true);  // the text is still in its form
       if (const auto found = newest_.find(name); found != newest_.end() && found->second == text) newest_.erase(found);
     });
+}
+
+void forgetDrafts(LibraryModel& library) {
+  if (!library.get<Posts>().isWaiting()) library.get<Drafts>().forget();
 }
 
 DraftKeeper::~DraftKeeper() {

@@ -51,4 +51,8 @@ class DraftKeeper {
   view::Follower changes_{[this] { changed(); }};
 };
 
+// Before the reader leaves, when every form was asked about: what still stands in one is sent or given up, though its
+// sheet has yet to go. While a text is on its way, all are kept.
+void forgetDrafts(LibraryModel&);
+
 }  // namespace app

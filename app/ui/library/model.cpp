@@ -1,6 +1,7 @@
 #include "app/ui/library/model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/drafts.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "app/ui/library/phone_navigator.h"
@@ -156,7 +157,11 @@ void LibraryModel::closeReaders(Action saved) {
 
 // What is on its way may be refused, and then its form asks.
 void LibraryModel::save(std::function<void(bool)> then) {
-  get<Posts>().settle([this, then](bool mayLeave) { mayLeave ? saveFrom(0, then) : then(false); });
+  const auto saved = [this, then](bool mayLeave) {
+    if (mayLeave) forgetDrafts(*this);
+    then(mayLeave);
+  };
+  get<Posts>().settle([this, saved](bool mayLeave) { mayLeave ? saveFrom(0, saved) : saved(false); });
 }
 
 // One after the other, since each may ask the reader.

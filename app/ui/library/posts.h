@@ -32,12 +32,12 @@ class Posts final : public AccountModel {
   const void* hold(std::shared_ptr<void> form) { return forms_.emplace_back(std::move(form)).get(); }
   void drop(const void* form);
 
-  // When no form waits for an answer, or the reader does not want to wait.
+  bool isWaiting() const;  // with a form for its answer
+  // When none does, or the reader does not want to wait.
   void settle(std::function<void(bool mayLeave)> then);
   void send(const Action& sent) override { forms_.empty() ? sent() : void(sent_ = sent); }
 
  private:
-  bool isWaiting() const;
   void settled(bool mayLeave);
 
   LibraryModel& library_;

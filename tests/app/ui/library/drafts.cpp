@@ -125,6 +125,23 @@ TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
   fakes.library.release("keepDraft");
 }
 
+TEST_F(HalfWritten, WhatIsSentOrGivenUpAsTheReaderLeavesDoesNotComeBack) {
+  for (const bool sends : {true, false}) {
+    Probe window(LibraryWindow{root}, {1200, 900});
+    library.get<Lists>().edit({}), settle(window);
+    window.sheet().type("Title", "Sea").type("Description", "It begins"), pause();
+    EXPECT_EQ(fakes.drafts.kept.size(), 1u);
+    if (sends) fakes.library.hold("saveList"), window.sheet().press("Save");
+    bool hasLeft = false;
+    root.quit([&](bool may) { hasLeft = may; });
+    settle(window);
+    sends ? fakes.library.release("saveList") : void(window.sheet().press("Discard Changes"));
+    loop.until([&] { return hasLeft; });
+    loop.run_steps();
+    EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>())) << sends;
+  }
+}
+
 TEST_F(HalfWritten, ACommentWhoseAnswerWasLostIsSentUnderItsOldKey) {
   fakes.library.hold("postComment");
   const Forms before = open(library);
