@@ -15,17 +15,24 @@ namespace view {
 
 static constexpr int margin = 12;
 
-// On X11 a program that puts the windows together says so by owning this selection.
-static bool isComposited() {
-  if (QGuiApplication::platformName().startsWith("wayland")) return true;
-  if (QGuiApplication::platformName() != "xcb") return false;
-  static constexpr std::string_view name = "_NET_WM_CM_S0";
-  xcb_connection_t* const to = qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
+static xcb_connection_t* x11() {
+  if (QGuiApplication::platformName() != "xcb") return nullptr;
+  return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
+}
+
+static xcb_atom_t atomOf(xcb_connection_t* to, std::string_view name) {
   const std::unique_ptr<xcb_intern_atom_reply_t, void (*)(void*)> atom(
       xcb_intern_atom_reply(to, xcb_intern_atom(to, false, uint16_t(name.size()), name.data()), nullptr), std::free);
-  if (!atom) return false;
+  return atom ? atom->atom : xcb_atom_t(XCB_NONE);
+}
+
+// On X11 a program that puts the windows together says so by owning a selection.
+static bool isComposited() {
+  if (QGuiApplication::platformName().startsWith("wayland")) return true;
+  xcb_connection_t* const to = x11();
+  if (!to) return false;
   const std::unique_ptr<xcb_get_selection_owner_reply_t, void (*)(void*)> owner(
-      xcb_get_selection_owner_reply(to, xcb_get_selection_owner(to, atom->atom), nullptr), std::free);
+      xcb_get_selection_owner_reply(to, xcb_get_selection_owner(to, atomOf(to, "_NET_WM_CM_S0")), nullptr), std::free);
   return owner && owner->owner != XCB_NONE;
 }
 
@@ -34,6 +41,12 @@ int floatingMargin() { return isComposited() ? margin : 0; }
 void letShineThrough(QWidget& window) {
   window.setWindowFlag(Qt::NoDropShadowWindowHint);
   window.setAttribute(Qt::WA_TranslucentBackground, isComposited());
+  xcb_connection_t* const to = x11();
+  if (!to || !window.testAttribute(Qt::WA_TranslucentBackground)) return;
+  // Some of those programs draw a shadow around every window but those that say how far their own reaches.
+  const std::vector<uint32_t> sides(4, uint32_t(std::lround(margin * window.devicePixelRatioF())));
+  xcb_change_property(to, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()), atomOf(to, "_GTK_FRAME_EXTENTS"),
+                      XCB_ATOM_CARDINAL, 32, uint32_t(sides.size()), sides.data());
 }
 
 QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& contents) {
