@@ -466,7 +466,10 @@ Tour& Tour::drag(double x, double y, double to_x, double to_y) {
 Tour& Tour::resize(int width, int height) {
   front().setMinimumSize(0, 0);
   front().resize(width, height);
-  until("the new size", [&] { return front().tree()->size() == view::Size{double(width), double(height)}; });
+  until("the new size", [&] {  // a desktop may take only whole steps of several pixels
+    const view::Size now = front().tree()->size();
+    return std::abs(now.w - width) <= 1 && std::abs(now.h - height) <= 1;
+  });
   return *this;
 }
 
