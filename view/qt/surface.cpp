@@ -577,12 +577,13 @@ double SurfaceWidget::textSize() const {
 }
 
 // A preview and its menu stand in the middle of the window; where that is too low, the menu covers the preview's foot.
-static QPoint placeAbove(QWidget& preview, QSize menu, const QRect& window) {
+QPoint SurfaceWidget::placeAbove(QSize menu, const QRect& window) {
   constexpr int gap = 8;
-  const int top = window.top() + std::max(gap, (window.height() - preview.height() - gap - menu.height()) / 2);
-  preview.move(window.center().x() - preview.width() / 2, top);
+  const QRect card = this->card();
+  const int top = window.top() + std::max(gap, (window.height() - card.height() - gap - menu.height()) / 2);
+  move(QPoint(window.center().x() - card.width() / 2, top) - card.topLeft());
   return {window.center().x() - menu.width() / 2,
-          std::min(top + preview.height() + gap, window.bottom() - gap - menu.height())};
+          std::min(top + card.height() + gap, window.bottom() - gap - menu.height())};
 }
 
 static void dimBehind(QMenu& menu, QWidget& window) {
@@ -618,7 +619,7 @@ void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action close
   auto* const preview = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());
   const bool previewed = preview && preview->opener_ == this;
   if (previewed) dimBehind(*menu, *window());
-  popUp(*menu, previewed ? placeAbove(*preview, menu->sizeHint(), window()->geometry())
+  popUp(*menu, previewed ? preview->placeAbove(menu->sizeHint().shrunkBy(menu->contentsMargins()), window()->geometry())
                          : mapToGlobal(QPoint(int(at.x), int(at.y))));
   if (!tree_ || !tree_->input().showsFocus()) return;
   for (QAction* action : menu->actions())  // opened by a key: Return does the first thing

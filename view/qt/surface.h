@@ -100,6 +100,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   PointerEvent counted(PointerEvent::Kind, Point, uint8_t button, Qt::KeyboardModifiers);  // with its clicks
   QRect pixels(const Rect&) const;
   QRect card() const;
+  QPoint placeAbove(QSize menu, const QRect& window);  // a preview; gives the place of its menu
 
   Tree* tree_ = nullptr;
   SurfaceKind kind_;
