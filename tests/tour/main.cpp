@@ -45,6 +45,7 @@ int main(int count, char** words) {
     } catch (const std::exception& failure) { std::cerr << name << ": " << failure.what() << '\n'; }
     QApplication::exit();
   };
+  QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);  // nobody can choose a file in the desktop's own
   qAddPreRoutine([] { QMetaObject::invokeMethod(qApp, walk, Qt::QueuedConnection); });  // once the program runs
   char phone[] = "--phone";
   words[1] = phone;
