@@ -53,7 +53,7 @@ class Drafts final : public AccountModel {
 
   LibraryModel& library_;
   std::vector<DraftKeeper*> forms_;
-  std::set<std::string> changed_;              // names
+  std::set<std::string> changed_, unstored_;   // names
   std::map<std::string, std::string> newest_;  // by name, until it is on disk
   Timer typing_;
   Job job_;
@@ -66,15 +66,19 @@ void Drafts::store(bool keeps) {
     for (DraftKeeper* const form : forms_)
       if (form->name_ == name)
         if (std::string typed = form->changes_.read(form->written_); keeps && !typed.empty()) text = std::move(typed);
-    if (text != kept(name)) newest_[name] = std::move(text);
+    if (text != kept(name)) newest_[name] = std::move(text), unstored_.insert(name);
   }
   const bool isOurs = library_.clients.core->accountId() == library_.account.id.peek();  // what is written now
   if (!isOurs || !library_.clients.drafts) return;
-  for (const auto& [name, text] : newest_)
-    job_.run(library_.clients.drafts->keepDraft(name, text), [=, this](const core::Result<void>& done) {
-      if (!done) return library_.account.presentError(done.error(), true);  // the text is still in its form
-      if (const auto found = newest_.find(name); found != newest_.end() && found->second == text) newest_.erase(found);
-    });
+  for (const std::string& name : std::exchange(unstored_, {}))
+    job_.run(library_.clients.drafts->keepDraft(name, newest_[name]),
+             [this, name, text = newest_[name]](const core::Result<void>& done) {
+               const auto found = newest_.find(name);
+               if (found == newest_.end() || found->second != text) return;  // a newer one follows
+               if (done) return void(newest_.erase(found));
+               unstored_.insert(name);
+               library_.account.presentError(done.error(), true);  // the text is still in its form
+             });
 }
 
 void forgetDrafts(LibraryModel& library) {

@@ -122,6 +122,9 @@ TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
   fakes.drafts.kept = stored;
   pause();
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
+  forms.comments->draft = "Because";
+  pause();
+  EXPECT_EQ(fakes.library.asked("keepDraft"), 3) << "given up twice, it would take an earlier one along";
   fakes.library.release("keepDraft");
 }
 
