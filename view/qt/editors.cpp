@@ -191,7 +191,10 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
   }
 
   void describe(const Element& e) override { setPlaceholderText(QString::fromStdString(optionsOf(e).hint)); }
-  void takeFocus(bool) override { setFocus(); }
+  void takeFocus(bool selects) override {
+    setFocus();
+    if (selects && textCursor().atStart()) moveCursor(QTextCursor::End);  // where the reader goes on writing
+  }
   QMenu* menu() override { return createStandardContextMenu(); }
 
   QRect cursor() const override { return cursorRect(); }

@@ -35,7 +35,7 @@ class Editor {
   virtual bool canUndo(bool redo) const = 0;
 
   virtual void describe(const Element&) = 0;  // all but its text
-  virtual void takeFocus(bool selects) = 0;   // a single line only
+  virtual void takeFocus(bool selects) = 0;   // a single line; in several it goes on at the end
   virtual QMenu* menu() = 0;                  // to copy and paste
 
   // Of several lines.

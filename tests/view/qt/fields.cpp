@@ -174,6 +174,19 @@ TEST(Fields, KeysThatLeadToAFieldSelectWhatItHoldsToBeTypedOver) {
   }
 }
 
+TEST(Fields, KeysThatLeadToAFieldOfManyLinesGoOnWhereItsTextEndsOrWasLeft) {
+  Prop<std::string> about{"By the se"}, name;
+  Window window(VStack({Field(about.bind(), {.from = 2, .to = 6}).defaultFocus(), Field(name.bind())}), {400, 300});
+  window.show();
+  settle();
+  press(Qt::Key_A, "a");
+  EXPECT_EQ(*about, "By the sea");
+  press(Qt::Key_Left, "");
+  for (int times = 0; times < 2; ++times) press(Qt::Key_Tab, "\t");
+  press(Qt::Key_N, "n");
+  EXPECT_EQ(*about, "By the sena");
+}
+
 TEST(Fields, WithoutTheCursorALongTextBeginsAtItsBeginning) {
   Prop<std::string> title{"A Practical Guide to Understanding Indexes"}, author{"Ada"};
   Window window(VStack({Field(title.bind()), Field(author.bind())}), {160, 100});
