@@ -230,7 +230,12 @@ void LibraryModel::send(Action sent) {
 void LibraryModel::leave(std::function<void(bool)> then) {
   save([this, then = std::move(then)](bool mayLeave) {
     if (!mayLeave) return then(false);
-    closeReaders([this, then] { send([then] { then(true); }); });
+    closeReaders([this, then] {
+      send([this, then] {
+        forgetDrafts(*this);  // also what has arrived only now
+        then(true);
+      });
+    });
   });
 }
 

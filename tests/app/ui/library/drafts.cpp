@@ -4,6 +4,7 @@
 #include "app/ui/clubs/poll.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/devices/model.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/social/comments_model.h"
 #include "app/ui/social/composer.h"
@@ -129,19 +130,21 @@ TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
 }
 
 TEST_F(HalfWritten, WhatIsSentOrGivenUpAsTheReaderLeavesDoesNotComeBack) {
-  for (const bool sends : {true, false}) {
+  const enum { sent, sentLate, givenUp } ends[] = {sent, sentLate, givenUp};
+  for (const auto end : ends) {
     Probe window(LibraryWindow{root}, {1200, 900});
     library.get<Lists>().edit({}), settle(window);
     window.sheet().type("Title", "Sea").type("Description", "It begins"), pause();
     EXPECT_EQ(fakes.drafts.kept.size(), 1u);
-    if (sends) fakes.library.hold("saveList"), window.sheet().press("Save");
+    if (end != givenUp) fakes.library.hold("saveList"), window.sheet().press("Save");
     bool hasLeft = false;
     root.quit([&](bool may) { hasLeft = may; });
     settle(window);
-    sends ? fakes.library.release("saveList") : void(window.sheet().press("Discard Changes"));
+    if (end == sentLate) computer.wait(Posts::patience), settle(window), window.sheet().press("Leave Anyway");
+    end == givenUp ? void(window.sheet().press("Discard Changes")) : fakes.library.release("saveList");
     loop.until([&] { return hasLeft; });
     loop.run_steps();
-    EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>())) << sends;
+    EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>())) << end;
   }
 }
 
