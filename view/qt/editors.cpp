@@ -191,9 +191,9 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
   }
 
   void describe(const Element& e) override { setPlaceholderText(QString::fromStdString(optionsOf(e).hint)); }
-  void takeFocus(bool selects) override {
+  void takeFocus(bool) override {
+    if (!hasFocus() && textCursor().atStart()) moveCursor(QTextCursor::End);  // where the reader goes on writing
     setFocus();
-    if (selects && textCursor().atStart()) moveCursor(QTextCursor::End);  // where the reader goes on writing
   }
   QMenu* menu() override { return createStandardContextMenu(); }
 
