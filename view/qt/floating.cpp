@@ -38,15 +38,26 @@ static bool isComposited() {
 
 int floatingMargin() { return isComposited() ? margin : 0; }
 
+// Some of those programs draw a shadow around every window but those that say how far their own reaches. Qt has made
+// the window when it tells that it shows. Who asks a widget for its window earlier, by `winId()`, makes Qt give one to
+// each widget beside it: a web page, and what lies above that and is never seen again.
+class OwnShadow final : public QObject {
+  bool eventFilter(QObject* object, QEvent* e) override {
+    if (e->type() != QEvent::Show || e->spontaneous()) return false;
+    const auto& window = *static_cast<QWidget*>(object);
+    const std::vector<uint32_t> sides(4, uint32_t(std::lround(margin * window.devicePixelRatioF())));
+    xcb_change_property(x11(), XCB_PROP_MODE_REPLACE, xcb_window_t(window.internalWinId()),
+                        atomOf(x11(), "_GTK_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 32, uint32_t(sides.size()),
+                        sides.data());
+    return false;
+  }
+};
+
 void letShineThrough(QWidget& window) {
   window.setWindowFlag(Qt::NoDropShadowWindowHint);
   window.setAttribute(Qt::WA_TranslucentBackground, isComposited());
-  xcb_connection_t* const to = x11();
-  if (!to || !window.testAttribute(Qt::WA_TranslucentBackground)) return;
-  // Some of those programs draw a shadow around every window but those that say how far their own reaches.
-  const std::vector<uint32_t> sides(4, uint32_t(std::lround(margin * window.devicePixelRatioF())));
-  xcb_change_property(to, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()), atomOf(to, "_GTK_FRAME_EXTENTS"),
-                      XCB_ATOM_CARDINAL, 32, uint32_t(sides.size()), sides.data());
+  static OwnShadow* const shadow = new OwnShadow;  // such windows may outlive static objects
+  if (x11() && window.testAttribute(Qt::WA_TranslucentBackground)) window.installEventFilter(shadow);
 }
 
 QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& contents) {
@@ -75,7 +86,8 @@ void popUp(QMenu& menu, QPoint corner) {
 // --- Tooltips
 
 Tooltip::Tooltip(QWidget& host)
-    : QWidget(&host, Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowTransparentForInput) {
+    : QWidget(&host, Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowTransparentForInput |
+                         Qt::WindowStaysOnTopHint) {  // or Qt makes its window anew as it shows
   setObjectName("tooltip");
   setAttribute(Qt::WA_ShowWithoutActivating);
   setAttribute(Qt::WA_TransparentForMouseEvents);
