@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "core/base/text.h"
+#include "core/convert/clean_html.h"
 #include "core/convert/epub_writer.h"
 #include "core/convert/error.h"
 #include "core/convert/markup.h"
@@ -139,7 +140,7 @@ class Marker {
 // The package, with its cover marked so that the reader shows it.
 std::string mark_cover(const Source& source) {
   const auto& package = source.package();
-  const std::string text = formats::read_xml_entry(source.archive(), package.path, package.path);
+  const std::string text = formats::epub::package_text(source.archive(), package.path);
   Rewriter rewriter(text);
   Reader reader(text, package.path);
   const auto* cover = package.cover_item();
@@ -216,10 +217,11 @@ class KepubWriter {
     };
     auto text = decode_known(bytes);
     if (!text) return leave("unknown encoding");
-    const auto page = strict_xml(formats::xml::mend_references(*std::move(text)));
-    if (!page) return leave("not well-formed");
+    text = formats::xml::mend_references(*std::move(text));
+    const formats::Limit size{document_size.label, std::min(document_size.most, text->size() + growth_left_)};
+    auto page = strict_xml(*text);
+    if (!page) page = clean_html(*text, {.size = size}, stop_);
     core::check(stop_);
-    const formats::Limit size{document_size.label, std::min(document_size.most, page->size() + growth_left_)};
     auto marked = Marker(*page, size, stop_).mark();
     if (!marked) return leave("no body, or marked already");
     growth_left_ -= std::min(growth_left_, marked->size() - std::min(marked->size(), page->size()));

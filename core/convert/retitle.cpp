@@ -38,18 +38,21 @@ class PackageRewriter {
       } else if (open && is_end && reader.local_name() == open->tag.local_name()) {
         open->content_end = begin;
         open->end = end;
-        if (!core::trim(open->text).empty()) elements_.push_back(*open);
+        (core::trim(open->text).empty() ? empty_ : elements_).push_back(*open);
         open.reset();
       } else if (open) {
         reader.append_text(open->text);
       } else if (reader.token() == Token::start && is_name(reader.local_name())) {
         open = Element{.tag = reader.tag(), .begin = begin, .content = end};
+      } else if (reader.token() == Token::empty && is_name(reader.local_name())) {
+        empty_.push_back({.tag = reader.tag(), .begin = begin, .end = end});
       }
       if (is_end && !metadata_end_ && reader.local_name().ends_with("metadata")) metadata_end_ = begin;
     }
   }
 
   void set_title(const std::string& title) {
+    drop_empty("title");
     const auto old = std::ranges::find(elements_, "title", [](const Element& one) { return one.tag.local_name(); });
     if (old == elements_.end()) return append(dublin_core("title", title));
     changes_[old->content] = {old->content_end, escape(title)};
@@ -57,6 +60,7 @@ class PackageRewriter {
   }
 
   void set_authors(const std::vector<model::Author>& authors) {
+    drop_empty("creator");
     std::string written;
     for (const model::Author& author : authors) written += dublin_core("creator", author.name);
     for (const Element& old : elements_) {
@@ -87,6 +91,11 @@ class PackageRewriter {
     return std::ranges::any_of(elements_,
                                [&](const Element& meta) { return is_role(meta) && core::trim(meta.text) == "aut"; });
   }
+  // Readers show the first one, whatever it says.
+  void drop_empty(std::string_view name) {
+    for (const Element& one : empty_)
+      if (one.tag.local_name() == name) changes_[one.begin] = {one.end, ""}, drop_refinements(one, {});
+  }
   // What was said of the old name; of no `properties` all.
   void drop_refinements(const Element& of, std::initializer_list<std::string_view> properties) {
     for (const Element& meta : elements_)
@@ -102,7 +111,7 @@ class PackageRewriter {
   }
 
   Rewriter rewriter_;
-  std::vector<Element> elements_;
+  std::vector<Element> elements_, empty_;  // `empty_` say nothing
   std::optional<std::size_t> metadata_end_;
   std::map<std::size_t, std::pair<std::size_t, std::string>> changes_;  // by their beginnings: the end and the new text
 };
@@ -120,7 +129,7 @@ std::optional<std::string> retitled_epub(formats::ByteView epub, const model::Bo
   if (has_title && has_authors) return {};
 
   const std::string& path = now.package.path;
-  const std::string package = formats::read_xml_entry(archive, path, "OPF package document");
+  const std::string package = formats::epub::package_text(archive, path);
   PackageRewriter rewriter(package, path);
   if (!has_title) rewriter.set_title(title);
   if (!has_authors) rewriter.set_authors(names.authors);

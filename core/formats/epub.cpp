@@ -320,7 +320,7 @@ Opf read_package(const ZipArchive& archive) {
   // Some write it as a link, such as "/OEBPS/content.opf", or with "\".
   const auto index = archive.find(path);
   if (!index || archive.entries()[*index].name != path || path.contains('\\')) path = resolve(path, "");
-  const std::string text = read_xml_entry(archive, path, "OPF package document");
+  const std::string text = package_text(archive, path);
   return parse_opf(text, std::move(path));
 }
 

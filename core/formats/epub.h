@@ -66,6 +66,8 @@ std::optional<std::string> cover_bytes(ByteView file);  // of any type
 std::string rootfile_path(std::string_view container);  // the package's path, from META-INF/container.xml
 Opf parse_opf(std::string_view text, std::string path);
 Opf read_package(const ZipArchive& archive);  // both, in an opened archive
+// The package document as XML, also where somebody forgot the end of a tag or wrote "<" for a character.
+std::string package_text(const ZipArchive& archive, std::string_view path);
 
 // The paths inside a book that its links name take so much together at most: each repeats its document's folder, whose
 // name may be long.

@@ -112,17 +112,23 @@ TEST(Kepub, KeepsEveryWordOfAnyPage) {
 }
 
 TEST(Kepub, LeavesPagesThatItCannotMark) {
-  const std::string pages[] = {"<html><body><span class='koboSpan'>x</span></body></html>",
-                               "<html><body><p>not closed</body></html>",
-                               "<html><body><p a=b>x</p></body></html>",
-                               "<html><body><p>&unknown;</p></body></html>",
-                               "<html><frameset/></html>",
+  const std::string pages[] = {"<html><body><span class='koboSpan'>x</span></body></html>", "<html><frameset/></html>",
                                "<?xml version='1.0' encoding='wingdings'?><html><body>\xCF</body></html>"};
   for (const auto& page : pages) {
     const auto kepub = convert(book({"<body/>", page}));
     EXPECT_EQ(read(kepub, "1.xhtml"), page);
     ASSERT_EQ(kepub.left_out.size(), 2u);  // also the body without an end
     EXPECT_EQ(kepub.left_out[1].path, "1.xhtml");
+  }
+}
+
+TEST(Kepub, MendsPagesThatAreNoXml) {
+  for (const char* body : {"<p>One. <br>Two", "<P a=b>One. <i>Two</p>", "<p>One. Two &unknown;</p>"}) {
+    const auto kepub = convert(book({"<html><body>" + std::string(body) + "</body></html>"}));
+    const std::string page = read(kepub, "0.xhtml");
+    EXPECT_TRUE(strict_xml(page)) << page;
+    EXPECT_TRUE(page.contains("id=\"kobo.1.2\"")) << page;
+    EXPECT_EQ(kepub.left_out.size(), 0u);
   }
 }
 

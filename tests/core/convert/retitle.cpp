@@ -21,7 +21,8 @@ TEST(Retitle, APackageSaysWhatTheLibraryDoes) {
       "<dc:creator id='b'>Ed</dc:creator>"
       "<meta refines='#b' property='role'>edt</meta><dc:language>en</dc:language></metadata>",
       "<metadata><dc-metadata><dc:language>en</dc:language></dc-metadata></metadata>",
-      "<metadata><dc:title/><dc:language>en</dc:language></metadata>"};
+      "<metadata><dc:title/><dc:creator> </dc:creator><dc:language>en</dc:language></metadata>",
+      "<metadata><dc:title>A <3 B</dc:title><dc:description>a<br>b</dc:description><dc:language>en</dc:language>"};
   const model::BookMetadata names{.title = " Salt & <Water> ", .authors = {{"Ada \"A\" Ek"}, {"Bo"}}};
   for (const std::string& package : packages) {
     SCOPED_TRACE(package);
@@ -32,6 +33,8 @@ TEST(Retitle, APackageSaysWhatTheLibraryDoes) {
     EXPECT_EQ(now.authors, (Authors{{"Ada \"A\" Ek"}, {"Bo"}}));
     EXPECT_EQ(now.language, "en");
     const formats::ZipArchive archive(after);
+    const std::string written = archive.read(*archive.find("p.opf"), formats::input_file);
+    for (const char* empty : {"<dc:title/>", "<dc:creator> </dc:creator>"}) EXPECT_FALSE(written.contains(empty));
     EXPECT_EQ(archive.entries()[0].name, "mimetype");
     EXPECT_EQ(archive.read(*archive.find("0.xhtml"), formats::input_file), "<p>Text.</p>");
     EXPECT_EQ(archive.read(*archive.find("x.bin"), formats::input_file), "bytes");

@@ -146,6 +146,38 @@ TEST(Epub, ResolvesLinksInsideTheBook) {
   EXPECT_FALSE(fragment("a"));
 }
 
+std::string book_of(const std::string& package) {
+  return crafted_zip({{"META-INF/container.xml", "<rootfile full-path='p.opf'/>"}, {"p.opf", package, 8}});
+}
+
+TEST(Epub, ReadsAPackageWithASlip) {
+  const std::pair<std::string, std::string> cases[] = {
+      // in place of the title, and what it says then
+      {"<dc:title>Emma</dc:title><dc:description>One<br>two<p>", "Emma"},
+      {"<dc:title>I <3 Emma</dc:title>", "I <3 Emma"},
+      {"<dc:title>a < b</dc:title>", "a < b"},
+      {"<dc:title>The <Dark Green> Road</dc:title>", "The <Dark Green> Road"},
+      {"<dc:title>Emma", "Emma"},
+      {"<dc:title>Emma</title>", "Emma"},
+      {"<dc:title>Emma</b></dc:title>", "Emma"},
+      {"<dc:title opf:file-as=\"Emma>Emma</dc:title>", "Emma"},
+      {"</metadata><metadata><dc:title>Emma</dc:title>", "Emma"}};
+  const std::string rest =
+      "<dc:creator id='a'>Jane</dc:creator></metadata><manifest><item id='1' href='1.xhtml' media-type='text/html'>"
+      "<item id='2' href=\"2.xhtml\" media-type='text/html'/></manifest><spine><itemref idref='1'></spine></package>";
+  for (const auto& [slip, title] : cases) {
+    const std::string file =
+        book_of("<?xml version='1.0'?><!DOCTYPE package><package version='2.0'><metadata>" + slip + rest);
+    const ZipArchive archive(file);
+    const Opf opf = read_package(archive);
+    EXPECT_EQ(opf.metadata.title, title);
+    ASSERT_EQ(opf.metadata.authors.size(), 1u) << slip;
+    EXPECT_EQ(opf.package.version, "2.0");
+    EXPECT_EQ(opf.package.manifest.size(), 2u) << slip;
+    EXPECT_EQ(opf.package.spine, std::vector<std::string>{"1"}) << slip;
+  }
+}
+
 TEST(Epub, BoundsNesting) {
   const auto nested = [](int depth) {
     std::string text;
