@@ -73,13 +73,17 @@ std::optional<std::uint32_t> Publication::spine_index(std::string_view href) con
 
 std::optional<std::size_t> Publication::chapter(std::uint32_t spine_index,
                                                 const std::optional<std::string>& anchor) const {
+  const auto begins_with = [&](std::size_t part, std::size_t chapter) {
+    return chapter == part + 1 && toc_[chapter].depth > toc_[part].depth &&
+           toc_[chapter].fragment == toc_[part].fragment;
+  };
   std::optional<std::size_t> here, before;
   for (std::size_t i = 0; i < toc_.size(); ++i) {
     const model::TocEntry& entry = toc_[i];
     if (!entry.spine || *entry.spine > spine_index) continue;
     if (*entry.spine < spine_index) {
       if (!before || entry.spine >= toc_[*before].spine) before = i;
-    } else if (anchor ? entry.fragment.value_or("") == *anchor : !here) {
+    } else if (anchor ? entry.fragment.value_or("") == *anchor : !here || begins_with(*here, i)) {
       here = i;
     }
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 #include <string>
 #include <unordered_map>
 
@@ -39,11 +40,12 @@ class Contents {
     return entries_.size() - 1;
   }
   void lead(std::size_t entry, std::string_view href) {
-    if (!entries_[entry].href.empty()) return;
+    if (href.empty() || !entries_[entry].href.empty()) return;
     entries_[entry].href = links_.resolve(href);
     entries_[entry].fragment = formats::epub::fragment(href);
   }
   void add_label(std::size_t entry, const Reader& at) { at.append_text(entries_[entry].label); }
+  void drop_label(std::size_t entry) { entries_[entry].label.clear(); }
   void end_line(std::size_t entry) { entries_[entry].label += ' '; }
   // What an entry is called that shows only pictures.
   void describe(std::size_t entry, const std::optional<std::string>& text) {
@@ -54,12 +56,28 @@ class Contents {
   std::vector<model::TocEntry> finish() {
     for (const auto& [entry, text] : descriptions_)
       if (core::trim(entries_[entry].label).empty()) entries_[entry].label = text;
+    lead_headings();
     std::erase_if(entries_, [](const auto& entry) { return entry.href.empty(); });
     for (auto& entry : entries_) {
       entry.label = core::collapse(entry.label);
       if (entry.label.empty()) entry.label = entry.href.substr(entry.href.rfind('/') + 1);
     }
     return std::move(entries_);
+  }
+
+  // A part without a page of its own begins with its first chapter.
+  void lead_headings() {
+    std::uint64_t room = formats::epub::linked_paths.most;
+    const model::TocEntry* next = nullptr;
+    for (model::TocEntry& entry : entries_ | std::views::reverse) {
+      if (entry.href.empty() && next && next->depth > entry.depth) {
+        const std::uint64_t size = next->href.size() + next->fragment.value_or("").size();
+        if (size > room) return;
+        room -= size;
+        entry.href = next->href, entry.fragment = next->fragment;
+      }
+      if (!entry.href.empty()) next = &entry;
+    }
   }
 
   formats::epub::Links links_;
@@ -88,19 +106,29 @@ std::string_view contents_list(std::string_view text) {
 std::vector<model::TocEntry> from_nav(std::string text, std::string_view path) {
   text = formats::xml::mend_references(std::move(text));
   Contents contents(path);
+  struct Item {
+    std::optional<std::size_t> entry{};
+    bool is_named = false;  // it has had its link, or its text before a list
+  };
   std::size_t lists = 0;
-  std::vector<bool> items;                // the open ones, and whether they have had their link
+  std::vector<Item> items;                // the open ones
   std::size_t entry = 0, link_depth = 0;  // of the link that is open
+  const auto add = [&] { return contents.add(std::max<std::size_t>(lists, 1) - 1); };
   return contents.read(contents_list(text), [&](const Reader& at) {
     const std::string_view name = at.local_name();
-    if (at.token() == Token::start && name == "ol") ++lists;
-    if (at.token() == Token::start && name == "li") items.push_back(false);
-    if (is_tag(at) && name == "a" && !link_depth && !items.empty() && !items.back()) {
+    const bool is_open = !link_depth && !items.empty() && !items.back().is_named;
+    if (at.token() == Token::start && name == "ol") {
+      ++lists;
+      if (is_open) items.back().is_named = true;
+    }
+    if (at.token() == Token::start && name == "li") items.emplace_back();
+    if (is_tag(at) && name == "a" && is_open) {
       const auto href = at.tag().attribute("href");
       if (!href) return true;
       if (contents.is_full()) return false;
-      items.back() = true;
-      entry = contents.add(std::max<std::size_t>(lists, 1) - 1);
+      entry = items.back().entry ? *items.back().entry : add();
+      items.back() = {entry, true};
+      contents.drop_label(entry);  // what stands before it, as a number
       contents.lead(entry, *href);
       if (at.token() == Token::start) link_depth = at.depth();
     } else if (link_depth && is_tag(at) && name == "img") {
@@ -113,6 +141,12 @@ std::vector<model::TocEntry> from_nav(std::string text, std::string_view path) {
       if (name == "li") items.pop_back();
     } else if (link_depth && !is_tag(at)) {
       contents.add_label(entry, at);
+    } else if (is_open && !is_tag(at) && at.token() != Token::other) {
+      auto& heading = items.back().entry;
+      if (!heading && core::trim(at.source()).empty()) return true;
+      if (!heading && contents.is_full()) return false;
+      if (!heading) heading = add();
+      contents.add_label(*heading, at);
     }
     return at.depth() > 0;
   });

@@ -144,8 +144,10 @@ TEST(Publication, NamesTheChapterOfAPage) {
 }
 
 TEST(Publication, NamesTheChapterOfAPlaceInAPage) {
-  const Publication book({{"1"}, {"2"}, {"3"}},
-                         {{"Title", "1"}, {"I", "2", "i"}, {"II", "2", "ii"}, {"Notes", "2", "n"}}, {});
+  const Publication book(
+      {{"1"}, {"2"}, {"3"}},
+      {{"Title", "1"}, {"Part One", "2", "i"}, {"I", "2", "i", {}, 1}, {"II", "2", "ii", {}, 1}, {"Notes", "2", "n"}},
+      {});
   EXPECT_EQ(book.chapter_label(1), "I");
   EXPECT_EQ(book.chapter_label(1, ""), "Title");
   EXPECT_EQ(book.chapter_label(1, "ii"), "II");

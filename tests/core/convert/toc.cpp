@@ -26,14 +26,16 @@ TEST(Toc, ReadsTheListThatIsMarked) {
       <ol>
         <li><a>no link</a> <a href="../one.xhtml#a%20b"> One &amp;&nbsp;<b>more</b>
           &#8212; </a><a href="second">Second link</a></li>
-        <li><span>Part</span><ol><li><a href="two.xhtml"/></li></ol></li>
+        <li><span>Part <i>Two</i></span><ol><li><a href="two.xhtml"/></li></ol></li>
         <li><a href="map"><img alt="The"/> <img src="map.png" alt="map"/></a></li>
         <li><a href="star"><img alt="*"/> The<br/>Star</a></li>
+        <li><span>Leads nowhere</span></li>
         <li><a href="#here">Here</a></li>
       </ol>
     </nav><nav epub:type="toc"><ol><li><a href="y">Y</a></li></ol></nav></html>)";
   EXPECT_EQ(shown(toc::from_nav(text, "t/nav.xhtml")),
-            "0 One & more — -> one.xhtml#a b\n1 two.xhtml -> t/two.xhtml\n0 The map -> t/map\n0 The Star -> t/star\n"
+            "0 One & more — -> one.xhtml#a b\n0 Part Two -> t/two.xhtml\n1 two.xhtml -> t/two.xhtml\n0 The map -> "
+            "t/map\n0 The Star -> t/star\n"
             "0 Here -> t/nav.xhtml#here\n");
   EXPECT_EQ(shown(toc::from_nav(list + list, "nav")), "0 X -> x\n");
   EXPECT_EQ(shown(toc::from_nav("<html/>", "nav")), "");
@@ -44,12 +46,12 @@ TEST(Toc, ReadsOldContentsInOrder) {
     <ncx><docTitle><text>Book</text></docTitle><navMap>
       <navPoint><navLabel><text>One</text></navLabel><navLabel><text>Un</text></navLabel><content src="1.html"/>
         <navPoint><content src="2.html#x"/><navLabel><text> Two &eacute; </text></navLabel></navPoint>
-        <navPoint><navLabel><text>Leads nowhere</text></navLabel>
+        <navPoint><navLabel><text>Part</text></navLabel><content src=""/>
           <navPoint><navLabel><text/></navLabel><content src="3.html"></content></navPoint></navPoint>
       </navPoint></navMap>
       <pageList><pageTarget><navLabel><text>7</text></navLabel><content src="p"/></pageTarget></pageList></ncx>)";
   EXPECT_EQ(shown(toc::from_ncx(text, "t/toc.ncx")),
-            "0 One -> t/1.html\n1 Two é -> t/2.html#x\n2 3.html -> t/3.html\n");
+            "0 One -> t/1.html\n1 Two é -> t/2.html#x\n1 Part -> t/3.html\n2 3.html -> t/3.html\n");
 }
 
 TEST(Toc, GivesWhatComesBeforeALimit) {
