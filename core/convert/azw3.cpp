@@ -28,7 +28,7 @@ namespace thumbnail = formats::thumbnail;
 constexpr formats::Limit text_length{"KF8 text length", 0xFFFF000};
 constexpr std::uint64_t largest_image = 5'242'880;
 constexpr std::uint32_t longest_side = 4096;
-constexpr std::size_t most_toc_entries = 10'000, most_parts = 10'000;
+constexpr std::size_t most_toc_entries = 10'000, most_parts = 10'000, most_flows = 4000;
 
 std::uint32_t fnv1a(std::string_view bytes, const core::Stop& stop) {
   std::uint32_t hash = 2'166'136'261;
@@ -101,6 +101,7 @@ class Azw3Writer {
   Azw3Writer(ByteView epub, const Progress& progress, const core::Stop& stop)
       : source_(epub),
         text_length_(source_.in_proportion(text_length)),
+        drawings_left_(text_length_.most / 2),
         pixels_(epub.size()),
         progress_(progress),
         stop_(stop),
@@ -145,11 +146,17 @@ class Azw3Writer {
   std::string convert_page(const formats::epub::ManifestItem& page) {
     const auto bytes = source_.read_or_leave(page.path);
     if (!bytes) return {};
-    formats::epub::Links paths(page.path);
+    const PageRules rules = rules_of(page.path, text_length_.most - text_size_);
+    if (formats::sniff_image(*bytes)) return clean_html("<img src=''>", rules, stop_);  // the page is only a picture
+    return clean_html(decode_text(*bytes), rules, stop_);
+  }
+
+  PageRules rules_of(const std::string& document, std::uint64_t room, bool is_drawing = false) {
     PageRules rules;
-    rules.size = {text_length_.label, text_length_.most - text_size_};
-    rules.css = [&](std::string_view css) { return styles_.convert(css, page.path); };
-    rules.link = [&](std::string_view element, std::string_view link) -> std::optional<std::string> {
+    rules.size = {text_length_.label, room};
+    rules.css = [=, this](std::string_view css) { return styles_.convert(css, document); };
+    rules.link = [=, this, paths = formats::epub::Links(document)](
+                     std::string_view element, std::string_view link) mutable -> std::optional<std::string> {
       link = core::trim(link);
       const std::string kind = core::lower(scheme_of(link));
       const bool leads_on = element == "a" || element == "area";
@@ -165,14 +172,15 @@ class Azw3Writer {
       }
       const std::string path = paths.resolve(link);
       if (leads_on) {
+        if (is_drawing) return {};  // only those of pages are given their places
         const auto target = page_numbers_.find(source_.archive().find(path));
         if (target == page_numbers_.end()) return {};
         return targets_.link(target->second, formats::epub::fragment(link));
       }
-      return element == "link" ? style_link(path) : image_link(path);
+      if (element == "link") return style_link(path);
+      return !is_drawing && core::lower(path).ends_with(".svg") ? drawing_link(path) : image_link(path);
     };
-    if (formats::sniff_image(*bytes)) return clean_html("<img src=''>", rules, stop_);  // the page is only a picture
-    return clean_html(decode_text(*bytes), rules, stop_);
+    return rules;
   }
 
   void leave_out(std::string_view link, std::string reason) {
@@ -191,9 +199,24 @@ class Azw3Writer {
       if (const auto css = sheet(path)) {
         book_.flows.push_back(styles_.convert(*css, path));
         text_length_.check(text_size_ += book_.flows.back().size());
-        known->second = kf8::flow_uri(book_.flows.size() - 1);
+        known->second = kf8::flow_uri(book_.flows.size() - 1, "text/css");
       }
     }
+    return known->second;
+  }
+
+  std::optional<std::string> drawing_link(const std::string& path) {
+    const auto [known, is_new] = drawings_.try_emplace(path);
+    const auto bytes = is_new ? source_.read_or_leave(path) : std::nullopt;
+    if (!bytes) return known->second;
+    try {
+      std::string drawing = clean_svg(decode_text(*bytes), rules_of(path, drawings_left_, true), stop_);
+      if (drawing.empty() || book_.flows.size() == most_flows) throw formats::FormatError::unsupported();
+      text_length_.check(text_size_ + drawing.size());
+      text_size_ += drawing.size(), drawings_left_ -= drawing.size();
+      book_.flows.push_back(std::move(drawing));
+      known->second = kf8::flow_uri(book_.flows.size() - 1, "image/svg+xml");
+    } catch (const formats::FormatError& error) { leave_out(path, error.what()); }
     return known->second;
   }
 
@@ -294,15 +317,16 @@ class Azw3Writer {
 
   Source source_;
   const formats::Limit text_length_;
+  std::uint64_t drawings_left_;  // bytes of the text that they may take
   thumbnail::PixelBudget pixels_;
   const Progress& progress_;
   const core::Stop& stop_;
   KindleStyles styles_;
   kf8::NewBook book_;
   Targets targets_{source_.pages().size()};
-  std::unordered_map<std::optional<std::size_t>, std::size_t> page_numbers_;  // by their place in the archive
-  std::unordered_map<std::string, std::optional<std::string>> sheets_;        // links, by path
-  std::unordered_map<std::string, std::optional<std::uint64_t>> images_;      // numbers, by path
+  std::unordered_map<std::optional<std::size_t>, std::size_t> page_numbers_;       // by their place in the archive
+  std::unordered_map<std::string, std::optional<std::string>> sheets_, drawings_;  // links, by path
+  std::unordered_map<std::string, std::optional<std::uint64_t>> images_;           // numbers, by path
   std::uint64_t text_size_ = 0, resource_size_ = 0;
 };
 

@@ -46,7 +46,9 @@ std::optional<Position> parse_pos_fid(std::string_view uri) {
   return Position{*fragment, *offset};
 }
 
-std::string flow_uri(std::uint64_t index) { return "kindle:flow:" + base32(index + 1, 4) + "?mime=text/css"; }
+std::string flow_uri(std::uint64_t index, std::string_view media_type) {
+  return "kindle:flow:" + base32(index + 1, 4) + "?mime=" + std::string(media_type);
+}
 
 std::string embed_uri(std::uint64_t index, std::string_view media_type) {
   return "kindle:embed:" + base32(index + 1, 4) + "?mime=" + std::string(media_type);

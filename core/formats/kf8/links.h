@@ -19,7 +19,7 @@ std::string pos_fid_uri(Position position);
 std::optional<Position> parse_pos_fid(std::string_view uri);
 
 // The indices count from 0; the links count from 1.
-std::string flow_uri(std::uint64_t index);
+std::string flow_uri(std::uint64_t index, std::string_view media_type);
 std::string embed_uri(std::uint64_t index, std::string_view media_type);
 
 std::string body_aid(std::uint64_t number);

@@ -30,7 +30,7 @@ struct NewTocEntry {
 struct NewBook {
   NewMetadata metadata;
   std::vector<NewPart> parts;
-  std::vector<std::string> flows;                 // style sheets
+  std::vector<std::string> flows;                 // style sheets and drawings
   std::vector<std::string> resources;             // images
   std::optional<std::uint64_t> cover, thumbnail;  // indices in `resources`
   std::vector<NewTocEntry> toc;

@@ -133,7 +133,7 @@ TEST(Azw3, KeepsThePicturesThatAreAComicsPages) {
 TEST(Azw3, ReportsWhatItLeavesOut) {
   const Converted azw3 =
       to_azw3(small_epub({"<img src='a.svg'/><img src='gone.gif'/><img src='a.svg'/><audio src='b.mp3'/>text", "x"},
-                         {{"a.svg", "<svg/>"}, {"b.mp3", "ID3"}}),
+                         {{"a.svg", "no drawing"}, {"b.mp3", "ID3"}}),
               {}, {});
   std::vector<std::string> paths;
   for (const auto& [path, reason] : azw3.left_out) paths.push_back(path);
@@ -152,6 +152,24 @@ TEST(Azw3, KeepsDrawingsAndPicturesThatStandInThePage) {
   for (const auto* kept : {R"(<img src="kindle:embed:0001?mime=image/gif"/>)", "background:url(kindle:embed:0001",
                            R"(<linearGradient id="g">)", "fill:url(#g)", R"(<use xlink:href="#p">)"})
     EXPECT_TRUE(content.parts[0].text.contains(kept)) << kept << content.parts[0].text;
+}
+
+TEST(Azw3, KeepsDrawingsInFilesOnTheWayThereAndBack) {
+  const std::string drawing =
+      "<?xml version='1.0'?><svg viewBox='0 0 9 9'><a href='0.xhtml'><path d='M0 0L9 9'/></a>"
+      "<image xlink:href='c.gif'/><image xlink:href='b.svg'/></svg>";
+  const Converted azw3 = to_azw3(small_epub({"<img src='a.svg' alt='Alice'/>", "<img src='a.svg'/>"},
+                                            {{"a.svg", drawing, 8}, {"b.svg", drawing, 8}, {"c.gif", pixel}}),
+                                 {}, {});
+  ASSERT_EQ(azw3.left_out.size(), 1u);
+  EXPECT_EQ(azw3.left_out[0].path, "b.svg") << "no program shows one within another";
+  const Converted back = to_reading_epub(azw3.bytes, {}, {});
+  const formats::ZipArchive archive(back.bytes);
+  const Publication book = open_check(archive);
+  for (const auto& page : book.spine())
+    EXPECT_TRUE(file(archive, page.href).contains("flow0001.svg")) << file(archive, page.href);
+  const std::string kept = file(archive, "OEBPS/styles/flow0001.svg");
+  EXPECT_TRUE(kept.contains("M0 0L9 9") && kept.contains("00001.gif")) << kept;
 }
 
 // As manga and Japanese novels, also where only the language says it.

@@ -9,7 +9,7 @@ TEST(Kf8Links, AreWrittenAsReadersKnowThem) {
   EXPECT_EQ(base32(31, 4), "000V");
   EXPECT_EQ(base32(1 << 20, 4), "10000");
   EXPECT_EQ(pos_fid_uri({33, 5}), "kindle:pos:fid:0011:off:0000000005");
-  EXPECT_EQ(flow_uri(0), "kindle:flow:0001?mime=text/css");
+  EXPECT_EQ(flow_uri(0, "text/css"), "kindle:flow:0001?mime=text/css");
   EXPECT_EQ(embed_uri(31, "image/png"), "kindle:embed:0010?mime=image/png");
 }
 
