@@ -126,10 +126,11 @@ std::optional<std::string> retitled_epub(formats::ByteView epub, const model::Bo
   const bool has_title = title.empty() || now.metadata.title == title;
   const bool has_authors = names.authors.empty() || std::ranges::equal(now.metadata.authors, names.authors, {},
                                                                        &model::Author::name, &model::Author::name);
-  if (has_title && has_authors) return {};
-
   const std::string& path = now.package.path;
   const std::string package = formats::epub::package_text(archive, path);
+  const bool is_sound = archive.read(*archive.find(path), formats::input_file).ends_with(package);  // behind a mark
+  if (has_title && has_authors && is_sound) return {};
+
   PackageRewriter rewriter(package, path);
   if (!has_title) rewriter.set_title(title);
   if (!has_authors) rewriter.set_authors(names.authors);

@@ -8,7 +8,7 @@
 namespace convert {
 
 // The same book with this title and these authors in its file, since readers show what that says. Nothing when it says
-// so already, or can't be changed without harm. Both throw FormatError.
+// so already in a way that they can read, or can't be changed without harm. Both throw FormatError.
 std::optional<std::string> retitled_epub(formats::ByteView epub, const model::BookMetadata& names);
 std::optional<std::string> retitled_pdf(formats::ByteView file, const model::BookMetadata& names);
 

@@ -47,6 +47,11 @@ TEST(Retitle, WhatTheLibraryDoesNotKnowStays) {
   EXPECT_EQ(retitled_epub(book, {}), std::nullopt);
   EXPECT_EQ(formats::epub::read(retitled_epub(book, {.title = "New"}).value()).first.authors, Authors{{"Ada"}});
   EXPECT_THROW(retitled_epub(small_epub({""}), {.title = "New"}), formats::FormatError);
+
+  const std::string mended =
+      retitled_epub(small_epub({""}, {}, "<metadata><title>R&D<br></title></metadata>"), {}).value();
+  const formats::ZipArchive archive(mended);
+  EXPECT_TRUE(archive.read(*archive.find("p.opf"), formats::input_file).contains("<title>R&amp;D&lt;br></title>"));
 }
 
 }  // namespace
