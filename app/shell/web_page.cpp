@@ -32,6 +32,7 @@
 namespace shell {
 
 static const QByteArray scheme = "qvl-book";
+static const QString opening = "qvl-opening=";  // begins the query of a document; pictures may have one of their own
 static constexpr char script[] =
 #ifndef Q_MOC_RUN  // which takes the braces in it for those of this file
 #include "page_script.inc"
@@ -122,7 +123,7 @@ class Files final : public QWebEngineUrlSchemeHandler {
                auto* const bytes = new QBuffer(request);
                bytes->setData(file->bytes.data(), qsizetype(file->bytes.size()));
                QByteArray type = QByteArray::fromStdString(file->media_type);
-               const bool isDocument = request->requestUrl().hasQuery();  // see `load`
+               const bool isDocument = request->requestUrl().query().startsWith(opening);
                if (isDocument && type.startsWith("image/") && type != "image/svg+xml")
                  bytes->setData(pageWith(request->requestUrl())), type = "application/xhtml+xml";
                if (isDocument && type == "application/xhtml+xml") hide(bytes->buffer());
@@ -330,7 +331,7 @@ class WebPage final : public app::BookPage {
     }
     opening_ = true;
     address_ = addressOf(path_);
-    address_.setQuery(QString::number(++openings_));  // else the same document, opened before, might answer
+    address_.setQuery(opening + QString::number(++openings_));  // else the same document, opened before, might answer
     tries_ = 0;
     has_come_ = false;
     document_->load(address_);

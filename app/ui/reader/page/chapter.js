@@ -67,7 +67,7 @@ const settle = (target, ended) => {
     const to = wanted, progression = pages.now / pages.count;
     wanted = null;
     layOut();
-    if (to || !place.hasText || piece.found) place.go(to ?? {progression});
+    if (to || !place.isKnown || piece.found) place.go(to ?? {progression});
     else place.stay();
     root.style.removeProperty("opacity");
     ended?.();
@@ -82,7 +82,7 @@ const grown = () => {
   const before = pages.count;
   pages.countAll();
   if (pages.count === before) return;
-  if (place.hasText) place.stay();
+  if (place.isKnown) place.stay();
   else place.turnTo(pages.now);
 };
 for (const type of ["load", "error", "toggle", "loadedmetadata"])

@@ -23,11 +23,33 @@
     post({type: "leave", dir: event.shiftKey ? "prev" : "next"});
   }, true);
 
+  const decoded = (part) => part.replace(/(%[\da-f]{2})+/gi, (bytes) => {
+    try {
+      return decodeURIComponent(bytes);
+    } catch {  // a name may have such a sign itself
+      return bytes;
+    }
+  });
   const follow = (link) => {
     const url = new URL(link.href.baseVal ?? link.href, document.baseURI);
     if (url.protocol !== location.protocol) return post({type: "link", address: url.href});
-    post({type: "link", path: decodeURIComponent(url.pathname).replace(/^\/+/, ""),
-          fragment: decodeURIComponent(url.hash.slice(1))});
+    post({type: "link", path: decoded(url.pathname).replace(/^\/+/, ""), fragment: decoded(url.hash.slice(1))});
+  };
+
+  const isWholePage = (link) => {  // such a one wraps all that stands there
+    const pageWidth = Math.min(innerWidth, 608 * options.scale + 2 * options.mx);
+    const area = [...link.getClientRects()].reduce((sum, box) => sum + box.width * box.height, 0);
+    return area >= 0.5 * pageWidth * innerHeight;
+  };
+  // The number of a note is a few pixels wide: it is also hit beside it.
+  const linkBeside = ({clientX: x, clientY: y}) => {
+    const gap = (at, from, to) => Math.max(from - at, at - to, 0), least = 26;
+    const near = [...document.links].flatMap((link) => [...link.getClientRects()].map((box) => {
+      const {width, height} = box, dx = gap(x, box.left, box.right), dy = gap(y, box.top, box.bottom);
+      const isHit = width > 1 && dx <= Math.max(least - width, 0) / 2 && dy <= Math.max(least - height, 0) / 2;
+      return {link, far: isHit ? Math.hypot(dx, dy) : Infinity};
+    }));
+    return near.filter(({link, far}) => far < Infinity && !isWholePage(link)).sort((a, b) => a.far - b.far)[0]?.link;
   };
 
   let tapped = null;        // the page that the first of several quick clicks met
@@ -40,15 +62,14 @@
     const link = event.target.closest("a, area");
     if (link?.href) {
       event.preventDefault();
-      const pageWidth = Math.min(innerWidth, 608 * options.scale + 2 * options.mx);
-      const area = [...link.getClientRects()].reduce((sum, box) => sum + box.width * box.height, 0);
-      // A larger one wraps a whole page.
-      if (area < 0.5 * pageWidth * innerHeight) return follow(link);
+      if (!isWholePage(link)) return follow(link);
     }
     // A click moves a little, too, and the engine selects the letter that it has passed.
     const isStill = pressed && Math.hypot(event.clientX - pressed.clientX, event.clientY - pressed.clientY) <= 5;
     if (isStill) getSelection().collapse(getSelection().anchorNode, getSelection().anchorOffset);
     if (marks.selected() || hadSelection) return;
+    const beside = linkBeside(event);
+    if (beside) return follow(beside);
     const mark = marks.at(event.clientX, event.clientY);
     if (mark) return post({type: "mark", id: mark.id});
     tapped ??= pages.now;

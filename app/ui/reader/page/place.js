@@ -1,6 +1,7 @@
 // Where the reader is in the chapter, and how they come to another place of it.
 const place = (() => {
   let top = null;    // the first character on the page; null: it has no text
+  let picture;       // the first one there, if it has no text
   let reached = 0;   // the offset of what the reader went to, as a link's end, while its page is shown
 
   const elementOf = (id) => document.getElementById(id) ?? document.getElementsByName(id)[0];
@@ -34,6 +35,7 @@ const place = (() => {
     if (document.activeElement && !pages.holds(document.activeElement)) document.activeElement.blur();
     marks.leavePage();
     top = pages.textOn(pages.now);
+    picture = top === null ? [...document.querySelectorAll(drawn)].find((element) => pages.holds(element)) : undefined;
     report();
   };
 
@@ -56,7 +58,7 @@ const place = (() => {
 
   return {
     get reached() { return reached; },
-    get hasText() { return top !== null; },
+    get isKnown() { return top !== null || Boolean(picture?.isConnected); },  // however often pages move
     anchorAt, turnTo,
 
     go: ({fragment, quote, end, progression = 0}) => {
@@ -66,10 +68,10 @@ const place = (() => {
       if (found !== undefined) return turnTo(pages.of(found), found);
       turnTo(end ? pages.count - 1 : pageAfter(progression));
     },
-    stay: () => {  // at the same character, however often pages move
+    stay: () => {  // at the same character, or picture
       const aim = pages.of(reached);
-      if (reached > top && aim > pages.of(top) && aim < pages.count) top = reached;
-      pages.show(pages.of(top));
+      if (top !== null && reached > top && aim > pages.of(top) && aim < pages.count) top = reached;
+      pages.show(top === null ? pages.ofElement(picture) : pages.of(top));
       report(true);
       if (marks.isReported) marks.report();
     },

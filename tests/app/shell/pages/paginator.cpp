@@ -351,6 +351,22 @@ TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
             "true");
 }
 
+TEST_F(Paginator, AMapStaysInSightWhileTheLettersGrow) {
+  book->files["map.svg"] = {tall_picture, "image/svg+xml"};
+  std::string words;
+  for (int i = 0; i < 2000; ++i) words += "word ";
+  write("<p>" + words + words + "</p><div class='new'><img src='map.svg'/></div><p class='new'>" + words + "</p>");
+  show("chapter");
+  page->run("{ const {left} = document.images[0].getBoundingClientRect(); map = Math.floor(left / innerWidth) }");
+  const std::string on_page = "(({left}) => left > 0 && left < innerWidth)(document.images[0].getBoundingClientRect())";
+  for (int pages = std::stoi(ask("map")); pages > 0; --pages) after("qvl.next()");
+  EXPECT_EQ(ask(on_page), "true");
+  for (const char* scale : {"2.5", "0.8"}) {
+    after(std::string("qvl.restyle({scale: ") + scale + "})");
+    EXPECT_EQ(ask(on_page), "true") << scale;
+  }
+}
+
 TEST_F(Paginator, APictureIsThatOfTheBookNotOfTheWebPageThatItWas) {
   book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='900' height='300'/>", "image/svg+xml"};
   write(
@@ -760,6 +776,22 @@ TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
   after("qvl.go({end: true})");
   click("{x: 600, y: 400}");
   EXPECT_GT(next("tap")["at"].number().value_or(0), 0.7);
+
+  // The number of a note is hit some pixels beside it.
+  write("<p>word<sup style='font-size: 8px'><a href='#50%'>1</a></sup> and a <a href='#two'>link</a></p>");
+  show("chapter");
+  const auto beside = [&](const std::string& number, const char* pixels) {
+    click("{x: " + link + "[" + number + "].getBoundingClientRect().right + " + pixels + ", y: " + link + "[" + number +
+          "].getBoundingClientRect().top + 5}");
+  };
+  beside("0", "9");
+  EXPECT_EQ(next("link")["fragment"], Value("50%"));
+  beside("0", "14");
+  next("tap");
+  beside("1", "5");
+  next("tap");
+  write(three);
+  show("chapter");
 
   after("qvl.go({})");
   page->run(

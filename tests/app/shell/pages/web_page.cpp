@@ -182,6 +182,11 @@ TEST_F(WebPage, APictureCanBeAPage) {
   EXPECT_EQ(show(name)["picture"], json::Value(true));
   EXPECT_EQ(ask("[document.images.length, document.images[0].naturalHeight]"), "[1,600]");
   EXPECT_EQ(ask("document.images[0].getBoundingClientRect().height > 800"), "true");
+
+  book->files["chapter"] = {"<html><body><p>Words</p><img src='Seiten/1%20%26%202.png?version=2'/></body></html>",
+                            "text/html"};
+  show("chapter");
+  EXPECT_EQ(ask("document.images[0].naturalHeight"), "600") << "a picture in a text is none, whatever its address";
 }
 
 // The engine selected a letter whose edge a click had passed, and the page stayed.
