@@ -32,6 +32,7 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       saving_(surroundings.after),
       offering_(surroundings.after),
       typing_(surroundings.after),
+      calling_(surroundings.after),
       unlisten_(surroundings.desktop.onEvent([this](Desktop::Event event) {
         using enum Desktop::Event;
         const auto now = surroundings_.clock.now();
@@ -40,7 +41,9 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
         else if (phase.peek() == Phase::ready && (event == wake || now - left_ >= readElsewhere))
           refresh();
       })) {
-  settings.react([this] { settings.peek().save(surroundings_.preferences); });
+  settings.react([this, before = settings.peek()]() mutable {
+    settings.peek().save(surroundings_.preferences, std::exchange(before, settings.peek()));
+  });
   note.react([this] {
     if (hasNewNote()) typing_.start(typingPause, [this] { storeNote(); });
   });
@@ -207,6 +210,12 @@ void ReaderModel::clicked(double at, bool selectsWord) {
     toggleChrome();
   else if (!selectsWord)
     turnTo(at < edge ? left : right);
+}
+
+void ReaderModel::callControls(bool isCalled) {
+  calling_.cancel();
+  if (isCalled && !chromeVisible.peek())
+    calling_.start(std::chrono::milliseconds(300), [this] { chromeVisible = true; });
 }
 
 // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch. Fingers on a touchpad

@@ -110,6 +110,8 @@ class ReaderModel {
   void reported(const model::PagePosition&, bool isWhole = true);  // else its text is still to come
   void saveNow();
   void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
+  // By a click on a page of a PDF. They move it, so they wait whether a second click selects a word there.
+  void callControls(bool isCalled);
   void requestExternalLink(const std::string& address);
   void openLink();  // the one that the reader was asked about
   void copy(const std::string& text) { surroundings_.desktop.copy(text); }
@@ -183,7 +185,7 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
-  Timer saving_, offering_, typing_;
+  Timer saving_, offering_, typing_, calling_;
   const Action unlisten_;
   Job opening_;
   Job job_;

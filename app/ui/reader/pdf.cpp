@@ -81,6 +81,8 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (event.kind == PointerEvent::press) {
       pressed_.reset();
       if (const Gesture now = gesture(); now != Gesture::none) return now == Gesture::tap && tapped(at);
+      model_->callControls(false);
+      had_selection_ = selected.peek() != TextSpan();
       selected = TextSpan();
       if (event.clicks > 1)
         selected = text.peek()->wordAt(at);
@@ -95,7 +97,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
         selected = joined(restedOn(*pressed_), text.peek()->between(*pressed_, at));
     } else if (event.kind == PointerEvent::release) {
       pressed_.reset();
-      if (selected.peek() == TextSpan()) tapped(at);
+      if (selected.peek() == TextSpan() && !tapped(at) && !had_selection_) model_->callControls(true);
     }
     return true;
   }
@@ -242,10 +244,18 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return found;
   }
 
+  // The nearest. The number of a note is small, and is also hit beside it.
   const model::PageLink* linkAt(Point at) const {
-    const auto link = std::ranges::find_if(
-        links_, [&](const model::PageLink& link) { return Rect{link.x, link.y, link.w, link.h}.contains(at); });
-    return link == links_.end() ? nullptr : &*link;
+    const auto gap = [](double at, double from, double size) { return std::max({from - at, at - from - size, 0.0}); };
+    constexpr double least = 16;
+    const model::PageLink* found = nullptr;
+    double nearest = HUGE_VAL;
+    for (const model::PageLink& link : links_) {
+      const double dx = gap(at.x, link.x, link.w), dy = gap(at.y, link.y, link.h), far = std::hypot(dx, dy);
+      const bool isHit = dx <= std::max(least - link.w, 0.0) / 2 && dy <= std::max(least - link.h, 0.0) / 2;
+      if (isHit && far < nearest) nearest = far, found = &link;
+    }
+    return found;
   }
 
   void follow(const model::PageLink& link) {
@@ -273,6 +283,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   bool is_read_ = false;            // the page's text
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
+  bool had_selection_ = false;  // which a click only ends
   std::optional<double> swiped_from_;
   Drawn drawn_;
   Job page_job_;

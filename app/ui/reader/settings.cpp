@@ -65,8 +65,9 @@ ReaderSettings ReaderSettings::load(const Preferences& preferences) {
   return settings;
 }
 
-void ReaderSettings::save(Preferences& preferences) const {
-  preferences.set("reader.theme", std::string(core::row_of(themes, theme).id));
+void ReaderSettings::save(Preferences& preferences, const ReaderSettings& before) const {
+  if (theme != before.theme) preferences.set("reader.theme", std::string(core::row_of(themes, theme).id));
+  if (fontScale == before.fontScale) return;
   char text[32];  // the same in every language
   preferences.set("reader.fontScale", {text, std::to_chars(text, std::end(text), fontScale).ptr});
 }

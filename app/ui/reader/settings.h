@@ -30,7 +30,7 @@ struct ReaderSettings {
   void grow();
   void shrink();
   static ReaderSettings load(const Preferences&);
-  void save(Preferences&) const;
+  void save(Preferences&, const ReaderSettings& before) const;  // what has changed: another open book may have the rest
 };
 
 // How much larger a page of a PDF, or a picture, is than when it fits whole. This computer keeps it for each PDF.

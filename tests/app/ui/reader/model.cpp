@@ -59,6 +59,16 @@ TEST_F(Reader, ABookThatCouldNotBeOpenedOpensTheNextTime) {
   EXPECT_EQ(reader->navigation->to.spine, 2u);
 }
 
+TEST_F(Reader, TheNextBookLooksAsTheOpenOnesWereMade) {
+  const auto one = make(), other = make({}, 2);
+  one->settings = ReaderSettings{ReaderTheme::dark, 1};
+  other->settings = ReaderSettings{ReaderTheme::light, 1.25};
+  EXPECT_EQ(make({}, 3)->settings, (ReaderSettings{ReaderTheme::dark, 1.25}));
+  other->settings = ReaderSettings{ReaderTheme::sepia, 1.25};
+  one->settings = ReaderSettings{ReaderTheme::dark, 1.1};
+  EXPECT_EQ(make({}, 3)->settings, (ReaderSettings{ReaderTheme::sepia, 1.1}));
+}
+
 TEST_F(Reader, ABookClosedWhileItOpensStaysClosed) {
   int closed = 0;
   auto reader = make({.closed = [&] { ++closed; }});

@@ -203,8 +203,15 @@ TEST_F(PdfScreen, APhraseWithinAMarkedLineIsMarkedAndOpenedByItself) {
 
 TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
   fakes.reader.links[0] = {{.x = 10, .y = 10, .w = 30, .h = 10, .address = "https://example.org/"},
-                           {.x = 100, .y = 10, .w = 40, .h = 10, .page = 2}};
+                           {.x = 100, .y = 10, .w = 40, .h = 10, .page = 2},
+                           {.x = 100, .y = 60, .w = 4, .h = 6, .page = 1}};
   Probe& window = show();
+  window.click(at(115, 63));
+  EXPECT_EQ(page(), 0u);
+  window.click(at(108, 63));
+  EXPECT_EQ(page(), 1u) << "beside the number of a note";
+  window.key("Left");
+  settle();
   window.click(at(20, 15));
   EXPECT_EQ(*model->pendingLink, "https://example.org/");
   model->pendingLink = "";
@@ -314,6 +321,32 @@ TEST_F(PdfScreen, ADoubleClickSelectsTheWordUnderIt) {
   window.tree().input().pointer({.kind = PointerEvent::release, .at = at(74, 12), .clicks = 2});
   window.key("Ctrl+C");
   EXPECT_EQ(computer.desktop.copied, "salt");
+}
+
+TEST_F(PdfScreen, AClickBringsTheControlsBackUnlessASecondOneSelectsAWord) {
+  Probe& window = show();
+  model->chromeVisible = false;
+  settle();
+  const auto click = [&](Point at, std::uint8_t clicks = 1) {
+    for (const auto kind : {PointerEvent::press, PointerEvent::release})
+      window.tree().input().pointer({.kind = kind, .at = at, .clicks = clicks});
+  };
+  const auto areShown = [&] {
+    computer.wait(std::chrono::seconds(1));
+    settle();
+    return *model->chromeVisible;
+  };
+  drag(at(50, 15), at(90, 15));
+  click(at(100, 80));
+  EXPECT_FALSE(areShown()) << "it only ends the selection";
+  click(at(70, 15));
+  click(at(70, 15), 2);
+  EXPECT_FALSE(areShown());
+  window.key("Ctrl+C");
+  EXPECT_EQ(computer.desktop.copied, "salt");
+  window.key("Escape");
+  click(at(70, 15));
+  EXPECT_TRUE(areShown());
 }
 
 TEST_F(PdfScreen, APageThatCostsTooMuchIsSaidAndTheOthersGoOn) {

@@ -23,7 +23,7 @@ TEST(ReaderSettings, AreKeptForTheNextBook) {
   Preferences preferences;
   EXPECT_EQ(ReaderSettings::load(preferences), ReaderSettings());
   const ReaderSettings chosen{ReaderTheme::sepia, 1.25};
-  chosen.save(preferences);
+  chosen.save(preferences, {});
   EXPECT_EQ(ReaderSettings::load(preferences), chosen);
   for (const char* bad : {"-1", "0", "nan", "inf", "large"}) {
     preferences.set("reader.fontScale", bad);
