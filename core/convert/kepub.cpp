@@ -228,9 +228,10 @@ class KepubWriter {
     return marked;
   }
 
-  // A guide with references that any program can read; nothing when it is damaged otherwise.
+  // A guide that any program can read; nothing when it is damaged and no page.
   std::optional<std::string> mended(std::string_view path) const try {
     const std::string text = formats::read_xml_entry(source_.archive(), path, path);
+    if (text.contains("<nav") && !strict_xml(text)) return clean_html(text, {}, stop_);
     Rewriter rewriter(text);
     Reader reader(text, {});
     while (reader.next() != Token::finished) declare_utf8(rewriter, reader);

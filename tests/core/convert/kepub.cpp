@@ -130,6 +130,10 @@ TEST(Kepub, MendsPagesThatAreNoXml) {
     EXPECT_TRUE(page.contains("id=\"kobo.1.2\"")) << page;
     EXPECT_EQ(kepub.left_out.size(), 0u);
   }
+  const std::string contents = "<html><body><nav><ol><li><a href='0.xhtml'>One<br></a></ol></nav></body></html>";
+  const auto kepub = convert(book({"<html><body>x</body></html>"}, {{"nav", contents}},
+                                  "<item id='n' href='nav' properties='nav' media-type='application/xhtml+xml'/>"));
+  EXPECT_TRUE(strict_xml(read(kepub, "nav"))) << read(kepub, "nav");
 }
 
 TEST(Kepub, SaysUtf8WhereItWritesIt) {
