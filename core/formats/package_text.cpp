@@ -11,8 +11,9 @@ namespace {
 
 // What a package consists of, from the outside to the inside. Each ends what is open of its own rank or a lower one, so
 // that a forgotten end harms nothing behind it.
-enum Rank { package, section, group, entry, markup };
+enum class Rank { package, section, group, entry, markup };
 Rank rank_of(std::string_view name) {
+  using enum Rank;
   constexpr std::pair<std::string_view, Rank> ranks[] = {
       {"package", package}, {"metadata", section},  {"manifest", section}, {"spine", section},
       {"guide", section},   {"dc-metadata", group}, {"x-metadata", group}, {"item", entry},
@@ -94,7 +95,7 @@ class Mender {
       return true;
     }
     const Rank rank = rank_of(name);
-    if (rank != markup)
+    if (rank != Rank::markup)
       while (!open_.empty() && rank_of(open_.back().name) >= rank) close_last();
     Open now{source, name, mended_.size()};
     mended_.append("<").append(name);
@@ -117,7 +118,7 @@ class Mender {
     drop_last();
   }
   void close_last() {
-    if (rank_of(open_.back().name) != markup) return write_end();
+    if (rank_of(open_.back().name) != Rank::markup) return write_end();
     unended_.push_back(open_.back());
     drop_last();
   }
