@@ -201,8 +201,7 @@ std::string without_brackets(std::string_view text) {
 
 // Gives each key in its order to a function, until that answers true.
 template <class Takes>
-void find_key(std::string_view subject, const Takes& takes) {
-  const std::vector<std::string> parts = parts_of(without_brackets(subject));
+void find_key(const std::vector<std::string>& parts, const Takes& takes) {
   std::string key = core::joined(parts, " ");  // the folded text, for separators fold to blanks
   if (takes(key)) return;
 
@@ -228,6 +227,28 @@ void find_key(std::string_view subject, const Takes& takes) {
     }
   }
   if (parts.size() == 2 && is_noise(parts[0])) takes_both(parts[1], parts[0]);
+}
+
+// Genres that a book of the other kind never has. Those between Humor and Biography may be either.
+bool is_fiction(const Genre& genre) { return &genre < lookup("humor") || genre.name.ends_with("Fiction"); }
+bool is_factual(const Genre& genre) { return &genre >= lookup("biography"); }
+
+// "Murder -- Fiction" is a novel, whatever it is about. So is "Thrillers / Political": a path begins with its widest
+// category, and "Biography / Literary" is none. Books about stories say both: "Science fiction -- History and
+// criticism".
+using IsKind = bool (*)(const Genre&);
+IsKind excluded(std::string_view subject, const std::vector<std::string>& parts) {
+  const auto says_fiction = [](const std::string& part) {
+    const std::string words = " " + part;
+    return (words.ends_with(" fiction") && !words.ends_with(" non fiction")) || words.ends_with(" novels") ||
+           part == "fiction and literature";
+  };
+  const Genre* const last = parts.empty() ? nullptr : lookup(parts.back());
+  if (last && (last->name == "Writing" || last->name == "Literary Criticism")) return nullptr;
+  if (std::ranges::any_of(parts, says_fiction)) return is_factual;
+  const bool is_path = subject.find_first_of("/>") != subject.npos && !parts.empty();
+  const Genre* const widest = is_path && !parts[0].ends_with("nonfiction") ? lookup(parts[0]) : nullptr;
+  return !widest ? nullptr : is_factual(*widest) ? is_fiction : is_factual;
 }
 
 }  // namespace
@@ -280,7 +301,7 @@ std::string subject_key(std::string_view text) { return core::lower(core::collap
 
 std::vector<std::string> keys(std::string_view subject) {
   std::vector<std::string> keys;
-  find_key(subject, [&](std::string_view key) {
+  find_key(parts_of(without_brackets(subject)), [&](std::string_view key) {
     keys.emplace_back(key);
     return false;
   });
@@ -305,8 +326,14 @@ const Genre* lookup(std::string_view key) {
 }
 
 const Genre* genre_of(std::string_view subject) {
+  const std::vector<std::string> parts = parts_of(without_brackets(subject));
+  const IsKind is_excluded = excluded(subject, parts);
   const Genre* genre = nullptr;
-  find_key(subject, [&](std::string_view key) { return (genre = lookup(key)) != nullptr; });
+  find_key(parts, [&](std::string_view key) {
+    const Genre* const found = lookup(key);
+    if (found && !(is_excluded && is_excluded(*found))) genre = found;
+    return genre != nullptr;
+  });
   return genre;
 }
 

@@ -59,7 +59,15 @@ TEST(Genres, TakesTheFirstThatASubjectNames) {
                                                                  {"Fiction - Romance", "Romance"},
                                                                  {"General", ""},
                                                                  {"(Abridged)", ""},
-                                                                 {"Nonfiction", ""}};
+                                                                 {"Nonfiction", ""},
+                                                                 {"Murder -- Fiction", ""},
+                                                                 {"Political novels", ""},
+                                                                 {"Thrillers / Political", "Thriller"},
+                                                                 {"Biography / Literary", "Biography"},
+                                                                 {"Pirates -- Biography", "Biography"},
+                                                                 {"Young Adult Nonfiction / History", "History"},
+                                                                 {"Non-Fiction, Politics", "Politics"},
+                                                                 {"Horror fiction -- Authorship", "Writing"}};
   for (const auto& [subject, name] : cases) {
     const Genre* genre = genre_of(subject);
     EXPECT_EQ(genre ? genre->name : "", name) << subject;
