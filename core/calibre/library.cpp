@@ -221,7 +221,7 @@ class Reader {
       if (library_.books.size() == most_books) throw CalibreError::unreadable("it holds too many books");
       Book& book = library_.books.emplace_back();
       book.id = row.integer(0);
-      book.metadata.title = text(row.text(1));
+      book.metadata.title = model::with_entities_read(text(row.text(1)));
       book.metadata.published = model::calibre_day(row.text(2));
       book.metadata.series = {.name = "", .index = row.real(3)};
       book.uuid = canonical_id(row.text(4));
@@ -251,7 +251,7 @@ class Reader {
   }
 
   void read_names() {
-    const auto name = [](Statement& row) { return text(row.text(1)); };
+    const auto name = [](Statement& row) { return model::with_entities_read(text(row.text(1))); };
     each_shared(
         "SELECT id, name, sort FROM authors", "SELECT book, author FROM books_authors_link",
         [](Statement& row) {
@@ -270,7 +270,9 @@ class Reader {
     for (Book& book : library_.books)
       if (book.metadata.series->name.empty()) book.metadata.series.reset();
     each_shared("SELECT id, name FROM tags", "SELECT book, tag FROM books_tags_link", name,
-                [this](Book& book, const std::string& tag) { book.metadata.tags.push_back(copy(tag)); });
+                [this](Book& book, const std::string& tag) {
+                  for (std::string& name : model::subjects_in(copy(tag))) book.metadata.tags.push_back(std::move(name));
+                });
     each_shared("SELECT id, name FROM publishers", "SELECT book, publisher FROM books_publishers_link", name,
                 [this](Book& book, const std::string& publisher) { book.metadata.publisher = copy(publisher); });
     each_shared("SELECT id, lang_code FROM languages", "SELECT book, lang_code FROM books_languages_link", name,

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/base/html_entity.h"
 #include "core/formats/bytes.h"
 
 // XML as books hold it. Nothing is ever expanded or fetched: an entity that only a document type could define is
@@ -18,8 +19,7 @@ std::string decode(ByteView bytes, std::string_view document);
 // that only HTML knows, such as "&nbsp;". A text of more than 8 MiB stays as it is.
 std::string mend_references(std::string text);
 
-// The character of an HTML 4 name ("nbsp"), without "&" and ";".
-std::optional<char32_t> html_entity(std::string_view name);
+using core::html_entity;
 
 std::string_view local_name(std::string_view name);  // what follows the last colon
 

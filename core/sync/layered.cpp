@@ -119,6 +119,8 @@ std::optional<Layered> layered_metadata(const model::EntityState& book) {
       }
     }
   }
+  for (const std::string& subject : std::exchange(layers.file.subjects, {}))
+    std::ranges::move(model::subjects_in(subject), std::back_inserter(layers.file.subjects));
   // As calibre writes it into books of all kinds.
   if (auto& published = layers.file.published; published && published->ends_with(":00+00:00"))
     published = model::calibre_day(*published);

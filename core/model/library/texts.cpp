@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <ranges>
 #include <utility>
 
 #include "core/base/ascii.h"
+#include "core/base/html_entity.h"
 #include "core/base/ids.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
@@ -58,19 +60,21 @@ std::string without_tags(std::string_view html) {
 }
 
 std::optional<char32_t> entity(std::string_view name) {
-  constexpr std::pair<std::string_view, char32_t> named[] = {
-      {"lt", '<'},       {"gt", '>'},       {"amp", '&'},      {"quot", '"'},     {"apos", '\''},
-      {"nbsp", ' '},     {"mdash", 0x2014}, {"ndash", 0x2013}, {"lsquo", 0x2018}, {"rsquo", 0x2019},
-      {"ldquo", 0x201C}, {"rdquo", 0x201D}, {"hellip", 0x2026}};
-  for (const auto& [known, character] : named)
-    if (known == name) return character;
-  if (!name.starts_with('#')) return {};
+  if (!name.starts_with('#')) return name == "apos" ? '\'' : core::html_entity(name);
   name.remove_prefix(1);
   const bool is_hex = name.starts_with('x') || name.starts_with('X');
   if (is_hex) name.remove_prefix(1);
   const auto number = core::read_number<std::uint32_t>(name, is_hex ? 16 : 10);
   const bool is_character = number && *number <= 0x10FFFF && !(*number >= 0xD800 && *number <= 0xDFFF);
   return is_character ? std::optional<char32_t>(*number) : std::nullopt;
+}
+
+}  // namespace
+
+std::vector<std::string> author_names(const BookMetadata& book) {
+  std::vector<std::string> names;
+  for (const Author& author : book.authors) names.push_back(author.name);
+  return names;
 }
 
 std::string with_entities_read(std::string_view text) {
@@ -89,14 +93,6 @@ std::string with_entities_read(std::string_view text) {
     read += text[at++];
   }
   return read;
-}
-
-}  // namespace
-
-std::vector<std::string> author_names(const BookMetadata& book) {
-  std::vector<std::string> names;
-  for (const Author& author : book.authors) names.push_back(author.name);
-  return names;
 }
 
 std::string unwrapped(std::string title) { return title.contains('\n') ? core::collapse(title) : std::move(title); }
@@ -156,6 +152,10 @@ std::string format_label(std::string_view media_type) {
       {"application/pdf", "PDF"},
       {"application/x-cbz", "CBZ"},
       {"application/vnd.comicbook+zip", "CBZ"},
+      {"application/vnd.comicbook-rar", "CBR"},
+      {"application/x-cbr", "CBR"},
+      {"application/x-fictionbook+xml", "FB2"},
+      {"image/vnd.djvu", "DJVU"},
       {"application/epub+zip", "EPUB"},
       {"application/vnd.amazon.ebook", "AZW3"},
       {"application/vnd.amazon.mobi8-ebook", "AZW3"},
@@ -219,7 +219,9 @@ std::string without_time(std::string_view date) {
 std::optional<std::string> calibre_day(std::string_view time) {
   const auto day = core::parse_day(time.substr(0, 10));
   if (!day || time < "0102") return {};
-  const bool is_next_day = time.size() > 15 && time.substr(11, 5) > "10:00";
+  const std::string_view clock = time.size() > 18 ? time.substr(11, 8) : "";
+  constexpr std::string_view midnights[] = {"00:00", "15:00", "30:00", "45:00"};  // in whatever zone
+  const bool is_next_day = clock > "10:00:00" && std::ranges::count(midnights, clock.substr(3)) > 0;
   return core::day_text(*day + std::chrono::days(is_next_day));
 }
 
@@ -229,10 +231,20 @@ std::vector<std::string> paragraphs(std::string_view description) {
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t end = std::min(text.find("\n\n", at), text.size());
     std::string paragraph = core::collapse(std::string_view(text).substr(at, end - at));
+    if (paragraph == "**" || paragraph.ends_with(" **"))  // as shops' pages leave it in calibre's libraries
+      paragraph.resize(paragraph.size() - std::min<std::size_t>(paragraph.size(), 3));
     if (!paragraph.empty()) found.push_back(std::move(paragraph));
     at = end + 2;
   }
   return found;
+}
+
+std::vector<std::string> subjects_in(std::string_view text) {
+  constexpr int most = 100;
+  std::vector<std::string> subjects;
+  for (const auto subject : std::views::split(with_entities_read(text), ';') | std::views::take(most))
+    if (const auto name = core::trim(std::string_view(subject)); !name.empty()) subjects.emplace_back(name);
+  return subjects;
 }
 
 std::vector<BookFact> facts(const BookSummary& book) {

@@ -9,7 +9,8 @@
 // What people read about a book. None of these fails: what cannot be understood is shown as it is, or left out.
 namespace model {
 
-std::string unwrapped(std::string title);  // on one line, though its file wraps it
+std::string unwrapped(std::string title);               // on one line, though its file wraps it
+std::string with_entities_read(std::string_view text);  // "Wiley & Sons" of "Wiley &amp; Sons"
 std::vector<std::string> author_names(const BookMetadata& book);
 std::string series_label(const Series& series);  // in lists: "River Saga #3"
 std::string series_line(const Series& series);   // on a page: "River Saga · Book 3"
@@ -28,11 +29,12 @@ std::string language_name(std::string_view code);  // "en-GB" is "English"
 std::string friendly_date(std::string_view date);  // "5 March 2024", "March 2024", "2024"
 std::string without_time(std::string_view date);   // "2024-03-05" of "2024-03-05T10:00:00Z"
 // calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich.
-// From 13 hours east to 10 west, where nearly all people live, each stands for one day. It writes the year 101 when it
-// knows none.
+// From 13 hours east to 10 west, where nearly all people live, each stands for one day. Another time of day is one of
+// the day that it names. It writes the year 101 when it knows none.
 std::optional<std::string> calibre_day(std::string_view time);
 
 std::vector<std::string> paragraphs(std::string_view description);  // of HTML or plain text
+std::vector<std::string> subjects_in(std::string_view text);        // "dragons;fantasy;war" holds three
 
 struct BookFact {
   std::string label, value;

@@ -79,9 +79,9 @@ TEST_F(Calibre, GivesItsBooksWithAllThatItKnowsOfThem) {
     INSERT INTO books_authors_link VALUES (1, 7, 2), (2, 7, 1), (3, 99, 1), (4, 3, 99);
     INSERT INTO series VALUES (1, 'Omens', '');
     INSERT INTO books_series_link VALUES (1, 7, 1);
-    INSERT INTO tags VALUES (1, 'Angels'), (2, 'Demons');
+    INSERT INTO tags VALUES (1, 'Angels'), (2, 'Demons;Fate &amp; War; ');
     INSERT INTO books_tags_link VALUES (1, 7, 2), (2, 7, 1);
-    INSERT INTO publishers VALUES (1, 'Gollancz');
+    INSERT INTO publishers VALUES (1, 'Gollancz &amp; Co.');
     INSERT INTO books_publishers_link VALUES (1, 7, 1);
     INSERT INTO ratings VALUES (1, 9), (2, 0);
     INSERT INTO books_ratings_link VALUES (1, 7, 1), (2, 3, 2);
@@ -106,13 +106,13 @@ TEST_F(Calibre, GivesItsBooksWithAllThatItKnowsOfThem) {
             (model::BookMetadata{.title = "Good Omens",
                                  .authors = {{"Terry Pratchett, OBE", {}}, {"Neil Gaiman", "Gaiman, Neil"}},
                                  .language = "eng",
-                                 .publisher = "Gollancz",
+                                 .publisher = "Gollancz & Co.",
                                  .published = "1990-05-10",
                                  .description = "<p>The end.</p>",
                                  .identifiers = {{{IdentifierScheme::isbn}, "057504800X"},
                                                  {{IdentifierScheme::other, "goodreads"}, "12067"}},
                                  .series = model::Series{"Omens", 2.5},
-                                 .tags = {"Demons", "Angels"}}));
+                                 .tags = {"Demons", "Fate & War", "Angels"}}));
 }
 
 TEST_F(Calibre, ADayIsTheOneThatWasMeantWhereverItWasWritten) {
@@ -121,6 +121,7 @@ TEST_F(Calibre, ADayIsTheOneThatWasMeantWhereverItWasWritten) {
       {"2024-01-01 00:00:00", "2024-01-01"},  // London
       {"2023-12-31 11:00:00", "2024-01-01"},  // Auckland in its summer
       {"2023-12-31 10:15:00", "2024-01-01"},  // Chatham
+      {"2024-01-01 12:42:55", "2024-01-01"},  // no midnight
   };
   for (const auto& [time, day] : cases) write("INSERT INTO books(pubdate) VALUES ('" + time + "+00:00')");
   const calibre::Library found = open();

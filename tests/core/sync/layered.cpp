@@ -116,10 +116,10 @@ TEST_F(Book, TagsAndSubjectsComeFromWhoeverWroteThemLast) {
   write("subjects", Value::List{"new", 1}, 9, "worker");
   EXPECT_EQ(layered_metadata(state)->effective.tags, std::vector<std::string>{"old"});
   EXPECT_EQ(layered_metadata(state)->effective.subjects, std::vector<std::string>{"old"});
-  write("subjects", Value::List{"new", 1}, 11, "worker");
+  write("subjects", Value::List{"new;newer", 1}, 11, "worker");
   state.sets["tags"]["gone"].removed.insert(core::Id::random());
   EXPECT_EQ(layered_metadata(state)->effective.tags, std::vector<std::string>());
-  EXPECT_EQ(layered_metadata(state)->effective.subjects, std::vector<std::string>{"new"});
+  EXPECT_EQ(layered_metadata(state)->effective.subjects, (std::vector<std::string>{"new", "newer"}));
 }
 
 TEST_F(Book, ASuggestionStandsOnlyWhileTheBookIsNotLinked) {

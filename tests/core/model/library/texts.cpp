@@ -42,10 +42,16 @@ TEST(BookTexts, DescriptionsBecomeParagraphs) {
       {"One<script>if (a<b) x()</script> two<STYLE>p{}</Style>.", {"One two."}},
       {"One<script>never closed", {"One"}},
       {"&#x1F600; &#8212; &mdash; &#55296; &unknown; &lt;i&gt;", {"😀 — — &#55296; &unknown; <i>"}},
+      {"Aur&eacute;lien &bull; L&apos;été <p>end. **</p><p>**</p>", {"Aurélien • L'été", "end."}},
       {"<", {"<"}},
       {"</>", {}},
       {"", {}}};
   for (const auto& [description, expected] : cases) EXPECT_EQ(paragraphs(description), expected) << description;
+}
+
+TEST(BookTexts, OneSubjectMayHoldAList) {
+  EXPECT_EQ(subjects_in("dragons; fantasy;;war "), (Texts{"dragons", "fantasy", "war"}));
+  EXPECT_EQ(subjects_in("R&amp;B"), Texts{"R&B"});
 }
 
 TEST(BookTexts, FactsLeaveOutWhatIsNotKnown) {
@@ -68,6 +74,7 @@ TEST(BookTexts, FactsLeaveOutWhatIsNotKnown) {
                                                 {"File", "EPUB · 2.5 MB"},
                                                 {"Added", "5 March 2024"}}));
   EXPECT_EQ(format_label("image/webp"), "WEBP");
+  EXPECT_EQ(format_label("application/vnd.comicbook-rar"), "CBR");
   for (const auto& [code, name] : {std::pair("Xx-y", "Xx-y"), {"cs", "Czech"}, {"ger", "German"}, {"tur", "Turkish"}})
     EXPECT_EQ(language_name(code), name);
 }

@@ -1,9 +1,9 @@
+#include "core/base/html_entity.h"
+
 #include <algorithm>
 #include <utility>
 
-#include "core/formats/xml.h"
-
-namespace formats::xml {
+namespace core {
 namespace {
 
 using Entity = std::pair<std::string_view, char32_t>;
@@ -61,4 +61,4 @@ std::optional<char32_t> html_entity(std::string_view name) {
   return found->second;
 }
 
-}  // namespace formats::xml
+}  // namespace core
