@@ -25,6 +25,7 @@ struct Refused {
 struct Token {
   Inline::Kind kind{};
   std::string_view text{}, url{};
+  bool may_open = true;
   std::size_t partner = none;  // of a delimiter that opens a pair
 };
 
@@ -58,7 +59,7 @@ class Tokenizer {
     const char after = at_ + 1 < text_.size() ? text_[at_ + 1] : '\0';
     switch (text_[at_]) {
       case '\n': return take(Inline::line_break, 1);
-      case '*': return after == '*' ? take(Inline::strong, 2) : take(Inline::emphasis, 1);
+      case '*': return stars();
       case '|':
         if (after == '|') return take(Inline::spoiler, 2);
         break;
@@ -82,6 +83,21 @@ class Tokenizer {
       default: break;
     }
     return take(Inline::plain, std::min(text_.find_first_of("\n*|\\<![", at_ + 1), text_.size()) - at_);
+  }
+
+  // "*****" and "5*!" are what somebody gives a book, and "2 * 3 * 4" is a sum.
+  Token stars() {
+    const std::size_t end = std::min(text_.find_first_not_of('*', at_), text_.size()), count = end - at_;
+    if (count > 3) return take(Inline::plain, count);
+    std::size_t next = end;
+    const std::size_t before = text_.find_last_not_of('*', at_);
+    const bool is_behind_word =
+        before != none && static_cast<unsigned char>(text_[before]) > ' ' && !is_punctuation(text_[before]);
+    const bool may_open = end < text_.size() && !core::is_white_space(core::next_character(text_, next)) &&
+                          !(is_behind_word && is_punctuation(text_[end]));
+    Token token = count > 1 ? take(Inline::strong, 2) : take(Inline::emphasis, 1);
+    token.may_open = may_open;
+    return token;
   }
 
   std::optional<Token> link_at(std::size_t bracket) {
@@ -118,6 +134,7 @@ void pair_delimiters(std::vector<Token>& tokens) {
     if (kind != Inline::emphasis && kind != Inline::strong && kind != Inline::spoiler) continue;
     const auto opener = std::ranges::find(open, kind, [&](std::size_t index) { return tokens[index].kind; });
     if (opener == open.end()) {
+      if (!tokens[at].may_open) continue;
       open.push_back(at);
       if (kind == Inline::spoiler) ++lone_bars;
     } else {
