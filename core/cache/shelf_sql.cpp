@@ -32,10 +32,44 @@ std::string_view media_type(std::string_view format) {
       {"azw3", "application/x-mobipocket-ebook"},
       {"kfx", "application/vnd.amazon.ebook"},
       {"cbz", "application/vnd.comicbook+zip"},
+      {"cbr", "application/vnd.comicbook-rar"},
+      {"fb2", "application/x-fictionbook+xml"},
+      {"txt", "text/plain"},
   };
   const auto* found = std::ranges::find(types, format, [](const auto& type) { return type.first; });
   return found == std::end(types) ? "" : found->second;
 }
+
+// The reading status that people mean, as it is stored. Other words are those of the file: "ready", "failed".
+std::string_view reading_status(std::string_view word) {
+  constexpr std::pair<std::string_view, std::string_view> statuses[] = {{"want to read", "want_to_read"},
+                                                                        {"want", "want_to_read"},
+                                                                        {"to read", "want_to_read"},
+                                                                        {"currently reading", "reading"},
+                                                                        {"reading", "reading"},
+                                                                        {"read", "read"},
+                                                                        {"finished", "read"},
+                                                                        {"dnf", "abandoned"},
+                                                                        {"did not finish", "abandoned"}};
+  std::string said(word);
+  std::ranges::replace_if(said, [](char c) { return c == '-' || c == '_'; }, ' ');
+  const auto* found = std::ranges::find(statuses, said, [](const auto& status) { return status.first; });
+  return found == std::end(statuses) ? "" : found->second;
+}
+
+// What was said last of any copy of a work, or of the work on a shelf, counts for all of them.
+constexpr std::string_view has_reading_status = R"(b.id IN (
+  WITH copies AS (
+    SELECT id, coalesce(json_extract(doc, '$.work_id'), id) AS work FROM books INDEXED BY books_links
+    WHERE json_valid(doc) AND deleted <> 1),
+  said AS (
+    SELECT c.work, f.value, f.hlc, f.op_id FROM copies c CROSS JOIN fields f ON f.entity_id = c.id
+    WHERE f.field = 'reading_status'
+    UNION ALL
+    SELECT w.id, f.value, f.hlc, f.op_id FROM shelved_works w CROSS JOIN fields f ON f.entity_id = w.id
+    WHERE w.deleted = 0 AND f.field = 'reading_status'),
+  latest AS (SELECT work, value, max(hlc || ' ' || op_id) FROM said GROUP BY work)
+  SELECT c.id FROM latest l JOIN copies c USING (work) WHERE l.value = json_quote()";
 
 std::string column(Field field) {
   switch (field) {
@@ -182,6 +216,10 @@ class Translation {
     if (compare.field == Field::format && (op == Op::contains || op == Op::equal)) {
       if (const std::string_view type = media_type(*text); !type.empty())
         return {"coalesce(" + matches(column(Field::format), Op::equal, bind(type)) + ", 0)"};
+    }
+    if (compare.field == Field::status && (op == Op::contains || op == Op::equal)) {
+      if (const std::string_view status = reading_status(*text); !status.empty())
+        return {std::string(has_reading_status) + bind(status) + "))", 5};
     }
     const std::string value =
         bind(std::visit([](const auto& operand) { return core::SqlValue(operand); }, compare.value));

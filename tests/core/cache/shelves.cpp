@@ -116,7 +116,7 @@ std::string random_query(support::RandomBooks& books, int depth) {
              one_of({"0", "0.5", "1", "1024", "2048"});
     case 3: return one_of({"author", "tag", "genre", "collection"}) + one_of({":", "="}) + quoted();
     case 4:
-      return one_of({"format:epub", "format=text/plain", "format:text", "format>b", "status:read", "genre=fantasy"});
+      return one_of({"format:epub", "format=text/plain", "format:text", "format>b", "status:ready", "genre=fantasy"});
     default:
       return one_of({"title", "series", "lang", "publisher", "year", "desc"}) +
              one_of({":", "=", "<", "<=", ">", ">="}) + quoted();
@@ -207,6 +207,33 @@ TEST(Shelves, FindAVolumeByItsNumberBesideOtherWords) {
       {"Discworld #5", 1}, {"discworld 6", 1}, {"discworld 2.5", 1}, {"Sourcery (Discworld, #5)", 1},
       {"discworld 7", 0},  {"5", 0},           {"discworld -5", 3}};
   for (const auto& [text, count] : cases) EXPECT_EQ(library.cache.query_books(text, {}).size(), count) << text;
+}
+
+TEST(Shelves, KnowWhatIsReadByTheLastThatWasSaidOfAWork) {
+  Library library;
+  const std::string work = core::Id::random().text();
+  const auto add = [&](const char* title, const json::Value& status, bool has_work = false) {
+    const std::string id = core::Id::random().text();
+    library.cache.record({core::sync::set_field("book", id, "title", title),
+                          core::sync::set_field("book", id, "reading_status", status)});
+    const json::Value::Object link{{"work_id", work}};
+    if (has_work)
+      library.cache.apply_remote({{support::remote(core::sync::set_field("book", id, "catalog_link", link), 1)}}, "c");
+    library.clock.advance(std::chrono::seconds(1));
+  };
+  add("Emma", "read"), add("Kipps", "reading"), add("Ulysses", "want_to_read"), add("Walden", nullptr);
+  add("Nana", "read", true), add("Nana", "reading", true);
+  const auto titles = [&](const char* query) {
+    std::string titles;
+    for (const model::BookSummary& book : library.cache.query_books(query, {})) titles += book.metadata.title + " ";
+    return titles;
+  };
+  EXPECT_EQ(titles("status:read"), "Emma ");
+  EXPECT_EQ(titles("status=Reading"), "Kipps Nana Nana ");
+  EXPECT_EQ(titles("status:\"want to read\" or status:dnf"), "Ulysses ");
+  EXPECT_EQ(titles("-status:read -status:reading"), "Ulysses Walden ");
+  library.cache.record({core::sync::set_field("shelved_work", work, "reading_status", "read")});
+  EXPECT_EQ(titles("status:read"), "Emma Nana Nana ");
 }
 
 TEST(Shelves, AreKeptInTheirOrder) {
