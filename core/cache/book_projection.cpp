@@ -107,7 +107,7 @@ Texts texts(const model::BookDocument& book) {
   for (const auto* list : {&metadata.tags, &book.genres, &metadata.subjects})
     for (const std::string& tag : *list) tags.append(tags.empty() ? "" : " ").append(tag);
   return {metadata.title, core::joined(model::author_names(metadata)), metadata.series ? metadata.series->name : "",
-          std::move(tags), metadata.description.value_or("")};
+          std::move(tags), core::joined(model::paragraphs(metadata.description.value_or("")), " ")};
 }
 
 void write_texts(core::Database& database, std::string_view id, const Texts& texts) {

@@ -2,7 +2,7 @@
 
 #include <iterator>
 #include <string>
-#include <utility>
+#include <tuple>
 #include <vector>
 
 #include "core/base/log.h"
@@ -210,13 +210,16 @@ INSERT OR IGNORE INTO owed(kind, about, details) SELECT 'matched_book', min(id),
   GROUP BY json_extract(doc, '$.work_id') HAVING count(*) > 1;
 )";
 
-// Older programs sorted "Vol. 10" before "Vol. 9".
-void sort_by_numbers(core::Database& database) {
-  std::vector<std::pair<std::string, std::string>> books;
-  for (core::Statement row = database.query("SELECT id, title FROM books WHERE title GLOB '*[0-9]*'"); row.next();)
-    books.emplace_back(row.text(0), row.text(1));
-  for (const auto& [id, title] : books)
-    database.run("UPDATE books SET sort_title = ? WHERE id = ?", sort_key(title), id);
+// Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", and took novels for what they are about. What
+// stays the same is passed over.
+void renew_books(core::Database& database) {
+  std::vector<std::tuple<std::string, std::string, bool>> books;
+  for (core::Statement row = database.query("SELECT id, title, doc <> '{}' FROM books WHERE title <> ''"); row.next();)
+    books.emplace_back(row.text(0), row.text(1), row.integer(2) != 0);
+  for (const auto& [id, title, is_made] : books) {
+    database.run("UPDATE books SET sort_title = ?2 WHERE id = ?1 AND sort_title <> ?2", id, sort_key(title));
+    if (is_made) project(database, "book", id);
+  }
 }
 
 }  // namespace
@@ -246,11 +249,11 @@ void migrate(core::Database& database) {
   if (!has_letters) database.script(index_letters);
   database.script(notes);
   database.script(indexes);
-  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '4') "
+  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '5') "
                    "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0) {
     database.script(fold_names);
     database.script(settle_copies);
-    sort_by_numbers(database);
+    renew_books(database);
   }
   if (database.run("DELETE FROM meta WHERE key = 'schema.project'") > 0) project_all(database);
   transaction.commit();

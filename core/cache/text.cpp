@@ -10,8 +10,13 @@ namespace cache {
 std::string sort_key(std::string_view title) {
   const std::string lower = core::lower(core::trim(title));
   std::string_view sorted = lower;
+  for (std::size_t at = 0, begin = 0; at < lower.size(); begin = at) {
+    if (!core::is_word_character(core::next_character(lower, at))) continue;
+    sorted.remove_prefix(begin);
+    break;
+  }
   for (const std::string_view article : {"the ", "a ", "an "}) {  // not "À la recherche du temps perdu"
-    if (!lower.starts_with(article)) continue;
+    if (!sorted.starts_with(article)) continue;
     sorted = core::trim(sorted.substr(article.size()));
     break;
   }

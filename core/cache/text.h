@@ -6,7 +6,7 @@
 // that books are sorted by core::folded.
 namespace cache {
 
-std::string sort_key(std::string_view title);  // without "the", "a" or "an" in front
+std::string sort_key(std::string_view title);  // without "the", "a" or "an" in front, nor signs: "¿Qué?" is under Q
 
 // The user's words for MATCH: all of them, each as the beginning of a word. Empty when there is none. Nothing in them
 // is taken as a search operator.

@@ -16,6 +16,9 @@ TEST(Texts, TitlesSortWithoutOneArticle) {
   EXPECT_EQ(sort_key("A\tB"), "a\tb");
   EXPECT_EQ(sort_key("The"), "the");
   EXPECT_EQ(sort_key("À la recherche"), "a la recherche") << "no article";
+  EXPECT_EQ(sort_key("¿Qué?"), "que?");
+  EXPECT_EQ(sort_key("“The Tide"), "tide");
+  EXPECT_EQ(sort_key("?!"), "?!");
   EXPECT_LT(sort_key("Kitsune, Vol. 09"), sort_key("Kitsune, Vol. 10"));
   EXPECT_LT(sort_key("Kitsune, Vol. 9"), sort_key("Kitsune, Vol. 10"));
 }
