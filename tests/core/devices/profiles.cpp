@@ -8,7 +8,7 @@
 namespace devices {
 namespace {
 
-const usb::UsbInterfaceInfo disk{0, 8}, mtp{0, 0xFF, 0, 0, "MTP"}, camera{0, 6, 1, 1}, keyboard{0, 3};
+const usb::UsbInterfaceInfo disk{0, 8}, mtp{0, 0xFF, 0, 0, "MTP"}, ptp_camera{0, 6, 1, 1}, keyboard{0, 3};
 
 // "kobo", "? a, b" for a question, "-1" for a reason to ignore it.
 std::string told(const Detection& detection) {
@@ -44,7 +44,7 @@ TEST(Profiles, DevicesAreToldApart) {
                {"? android-ums", 0x4E8, 0x61F5, 1, disk, {}, {}, "SAMSUNG"},  // a portable disk
                {"? ", 0x781, 0x5581, 1},
                {"? ", 0x18D1, 0x4EE1, 1, mtp},
-               {"? ", 0x1949, 0x9981, 1, camera},
+               {"? ", 0x1949, 0x9981, 1, ptp_camera},
                {"-1", 0x5AC, 1, 1},
                {"-2", 0xFFFF, 0xFFFF, 1},
                {"-3", 0x45E, 0xE1, 1},

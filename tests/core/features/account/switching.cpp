@@ -26,7 +26,7 @@ using core::Stop;
 namespace {
 
 constexpr int switches = 50;
-constexpr const char* password = "a long walk by the sea";
+constexpr const char* passphrase = "a long walk by the sea";
 
 class Random {
  public:
@@ -49,7 +49,7 @@ struct Computer {
 
   void sign_in(const std::string& email) {
     const auto signer = std::make_shared<auth::Dpop>(auth::DpopKey::generate(), core.clock);
-    core.session.adopt(core.session.identity({})->password_grant(email, password, signer.get(), {}), signer,
+    core.session.adopt(core.session.identity({})->password_grant(email, passphrase, signer.get(), {}), signer,
                        service::SignIn::anybody, {});
   }
 
@@ -75,7 +75,7 @@ TEST(Switching, NoReaderMeetsAnothersData) {
     computer.core.api.send(
         {.method = "POST",
          .address = "/v1/auth/register",
-         .body = api_client::json_body(model::RegisterAccount{"Reader", email, password, "2026-11-22"})},
+         .body = api_client::json_body(model::RegisterAccount{"Reader", email, passphrase, "2026-11-22"})},
         api_client::Anonymous(), {});
     computer.sign_in(email);
     readers[*computer.core.accounts.current()->id] = email;

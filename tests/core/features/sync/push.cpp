@@ -16,7 +16,7 @@ using support::Visit;
 
 namespace {
 
-const std::string id = "0190a0b1-0000-7000-8000-000000000001";
+const std::string pushed = "0190a0b1-0000-7000-8000-000000000001";
 
 struct Push : testing::Test {
   SyncService service;
@@ -24,7 +24,7 @@ struct Push : testing::Test {
 
   void edit(int count) {
     std::vector<SyncOp> edits;
-    for (int i = 0; i < count; ++i) edits.push_back(set_field("book", id, "title", std::to_string(i)));
+    for (int i = 0; i < count; ++i) edits.push_back(set_field("book", pushed, "title", std::to_string(i)));
     computer.cache().record(std::move(edits));
   }
   std::vector<std::string> posts() const {
@@ -132,7 +132,7 @@ TEST_F(Push, AnEditWhoseAnswerWasLostKeepsItsStampThoughTheClockFallsBack) {
   EXPECT_NE(computer.failure(), "");
   Computer slow(service.url(), 1'600'000'000'000, computer.folder / "library");
   EXPECT_NE(slow.failure(), "");
-  slow.cache().record({set_field("book", id, "title", "Later")});
+  slow.cache().record({set_field("book", pushed, "title", "Later")});
   service.follow({});
   EXPECT_EQ(slow.failure(), "");
   ASSERT_EQ(service.log.size(), 2u);

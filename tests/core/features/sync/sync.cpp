@@ -14,22 +14,22 @@ using support::Visit;
 
 namespace {
 
-const std::string id = "0190a0b1-0000-7000-8000-000000000001";
+const std::string synced = "0190a0b1-0000-7000-8000-000000000001";
 
-json::Value title(Computer& computer) { return core::sync::value_of(computer.cache().entity_state(id), "title"); }
+json::Value title(Computer& computer) { return core::sync::value_of(computer.cache().entity_state(synced), "title"); }
 
 }  // namespace
 
 TEST(Sync, AnEditArrivesOnTheReadersOtherComputer) {
   SyncService service;
   Computer here(service), there(service);
-  here.cache().record({set_field("book", id, "title", "Old")});
+  here.cache().record({set_field("book", synced, "title", "Old")});
   here.pass();
   there.pass();
   EXPECT_EQ(title(there), json::Value("Old"));
   const auto changes = there.accounts.changes();
 
-  here.cache().record({set_field("book", id, "title", "New")});
+  here.cache().record({set_field("book", synced, "title", "New")});
   EXPECT_EQ(here.pass(), (interface::SyncReport{.pushed = 1}));
   EXPECT_EQ(there.pass(), (interface::SyncReport{.pulled = 1}));
   EXPECT_EQ(title(there), json::Value("New"));
@@ -39,7 +39,7 @@ TEST(Sync, AnEditArrivesOnTheReadersOtherComputer) {
 TEST(Sync, TwoPassesRunOneAfterTheOther) {
   SyncService service;
   Computer computer(service);
-  for (int i = 0; i < 3; ++i) computer.cache().record({set_field("book", id, "title", i)});
+  for (int i = 0; i < 3; ++i) computer.cache().record({set_field("book", synced, "title", i)});
   std::atomic<std::uint32_t> pushed = 0;
   {
     std::vector<std::jthread> passes;
@@ -54,12 +54,12 @@ TEST(Sync, AnotherAccountEndsThePassAndGetsNothingOfIt) {
   // During each request of a first pass.
   for (const std::string_view path : {"/v1/me/device-id-salt", "/v1/sync/ops", "/v1/sync/snapshot"}) {
     SyncService service;
-    service.log.push_back(set_field("book", id, "title", "Theirs"));
+    service.log.push_back(set_field("book", synced, "title", "Theirs"));
     service.log[0].op_id = core::Id::random();
     service.log[0].hlc = "1700000000000-000000-other";
     Computer computer(service);
     const auto first = computer.accounts.current();
-    if (path == "/v1/sync/ops") first->cache->record({set_field("book", id, "title", "Ours")});
+    if (path == "/v1/sync/ops") first->cache->record({set_field("book", synced, "title", "Ours")});
     service.follow([&](Visit& visit, const auto&) {
       if (visit.path == path) computer.accounts.open(computer.folder / "other", {});
       return false;
