@@ -1,4 +1,5 @@
 #include "core/cache/projection.h"
+#include "core/cache/schema.h"
 #include "tests/core/cache/random_books.h"
 #include "tests/support/seed.h"
 
@@ -29,7 +30,7 @@ TEST(BookProjection, ABookWithEverythingGetsItsRowsAndItsDocument) {
       {"language", "EN"},
       {"publisher", "House"},
       {"published", "1999"},
-      {"description", "Wind"},
+      {"description", "<p>Wind</p>"},
       {"identifiers", Value::List{Value::Object{{"scheme", Value::Object{{"other", "lccn"}}}, {"value", "1"}}}},
       {"series", Value::Object{{"name", "Seas"}, {"index", 1.5}}},
       {"tags", Value::List{"Sea", "Sea"}},
@@ -42,17 +43,17 @@ TEST(BookProjection, ABookWithEverythingGetsItsRowsAndItsDocument) {
                                remote(add_to_set("book", id, "collections", "Mine"), now + 5),
                                remote(add_to_set("book", id, "hidden_genres", "Fantasy"), now)}},
                              "c");
-  EXPECT_EQ(
-      library.rows(
-          "SELECT title || '|' || title_fold || '|' || sort_title || '|' || authors || '|' || author_sort || '|' "
-          "|| series || series_fold || series_index || '|' || language_fold || publisher_fold || "
-          "published_fold || description_fold || status_fold || media_type_fold || size || blake3 || '|' || "
-          "modified_hlc FROM books"),
-      "  The ÉLAN |  the élan |elan|Bo, Ann|yo|Seasseas1.5|enhouse1999windreadya/b7b3|1700000000000-000000-other\n");
+  EXPECT_EQ(library.rows(
+                "SELECT title || '|' || title_fold || '|' || sort_title || '|' || authors || '|' || author_sort || '|' "
+                "|| series || series_fold || series_index || '|' || language_fold || publisher_fold || "
+                "published_fold || description_fold || status_fold || media_type_fold || size || blake3 || '|' || "
+                "modified_hlc FROM books"),
+            "  The ÉLAN |  the élan |elan|Bo, "
+            "Ann|yo|Seasseas1.5|enhouse1999<p>wind</p>readya/b7b3|1700000000000-000000-other\n");
   EXPECT_EQ(
       library.rows("SELECT doc FROM books"),
       R"({"metadata":{"title":"  The ÉLAN ","authors":[{"name":"Bo","sort":"Yo"},{"name":"Ann"}],"language":"EN",)"
-      R"("publisher":"House","published":"1999","description":"Wind","identifiers":[{"scheme":{"other":"lccn"},)"
+      R"("publisher":"House","published":"1999","description":"<p>Wind</p>","identifiers":[{"scheme":{"other":"lccn"},)"
       R"("value":"1"}],"series":{"name":"Seas","index":1.5},"tags":["Sea","Sea"],"subjects":["Fantasy","Sailors"]},)"
       R"("collections":["Mine"],"status":"Ready","blake3":"b3","size":7,"media_type":"A/B","work_id":")" +
           work +
@@ -95,4 +96,17 @@ TEST(BookProjection, OnlyWhatChangesIsWrittenAndARebuildGivesTheSame) {
       "DELETE FROM book_authors; DELETE FROM book_sets; DELETE FROM books_fts; UPDATE books SET title = ''");
   cache::project_all(library.file);
   EXPECT_EQ(library.contents(), before);
+}
+
+TEST(BookProjection, ANewerProgramRenewsGenres) {
+  Library library;
+  const json::Value::Object about{{"title", "Crime"}, {"subjects", json::Value::List{"Fantasy"}}};
+  library.cache.apply_remote({{remote(set_field("book", id, "metadata", about), now)}}, "c");
+  const std::string made = library.contents();
+  library.file.script(R"(
+    UPDATE books SET doc = json_set(doc, '$.genres', json('["True Crime"]'));
+    UPDATE book_sets SET element = 'True Crime', element_fold = 'true crime';
+    UPDATE meta SET value = '4' WHERE key = 'schema.folded')");
+  cache::migrate(library.file);
+  EXPECT_EQ(library.contents(), made);
 }
