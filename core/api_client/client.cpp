@@ -186,7 +186,11 @@ Answer ApiClient::send(const Request& request, const Credential& credential, con
     std::string body;
     try {
       body = response.all(stop);
-    } catch (const net::Error& error) { throw ApiError::network(error.what()); }
+    } catch (const net::Error& error) {
+      ApiError failure = ApiError::network(error.what());
+      failure.is_too_large = dynamic_cast<const net::TooLarge*>(&error);
+      throw failure;
+    }
     if (response.ok()) return {std::move(response.headers), std::move(body)};
 
     const int status = response.status;

@@ -23,6 +23,7 @@ struct ApiError : core::Failure {
   json::Value extra;                         // the problem's other members
   std::optional<std::uint64_t> retry_after;  // seconds
   bool is_page = false;                      // the answer is HTML, which the service never sends
+  bool is_too_large = false;                 // the answer is, so it would be the next time
 
   static ApiError network(std::string_view text);
   static ApiError undecodable(std::string_view text);

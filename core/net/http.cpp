@@ -495,10 +495,14 @@ std::optional<std::string> Response::next(const Stop& stop, Clock::Time silence)
 }
 
 std::string Response::all(const Stop& stop, std::size_t limit) {
+  const auto expect = [&](std::uint64_t size, std::size_t most) {
+    if (size > most) throw TooLarge("the answer is larger than " + std::to_string(limit) + " bytes");
+  };
+  if (const std::string* length = headers.find("Content-Length"))
+    expect(core::read_number<std::uint64_t>(*length).value_or(0), limit);
   std::string body;
   while (auto piece = next(stop)) {
-    if (piece->size() > limit - body.size())
-      throw Error("the answer is larger than " + std::to_string(limit) + " bytes");
+    expect(piece->size(), limit - body.size());
     if (body.empty())
       body = std::move(*piece);
     else

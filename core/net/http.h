@@ -18,6 +18,9 @@ struct Error : core::Failure {
   explicit Error(std::string text)
       : Failure({core::ErrorCategory::unavailable, std::move(text), {}, core::Cause::unreachable}) {}
 };
+struct TooLarge : Error {  // an answer, for whoever has asked
+  using Error::Error;
+};
 
 struct Header {
   std::string name, value;
@@ -66,7 +69,7 @@ class Response {
   // The bytes that have arrived since the last call; waits for some. None at the end of the body. Without a `silence`
   // of its own, as a stream of events has, a body that only drips is given up too.
   std::optional<std::string> next(const core::Stop& stop, core::Clock::Time silence = {});
-  // The whole body. Fails when it is larger than `limit`.
+  // The whole body. Throws TooLarge when it is larger than `limit`, at once where the head tells.
   std::string all(const core::Stop& stop, std::size_t limit = 256u << 20);
 
  private:

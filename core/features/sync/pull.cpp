@@ -14,10 +14,17 @@ namespace {
 constexpr std::uint32_t page_size = 500;
 
 void load_snapshot(SyncPass& pass) {
-  auto snapshot = pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot"});
+  model::Snapshot snapshot;
+  try {
+    snapshot = pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot"});
+  } catch (const api_client::ApiError& error) {
+    if (!error.is_too_large) throw;
+    core::log(core::Level::info, "qvl_core", "the snapshot is too large", {{"error", error}});
+    return;  // the whole log brings the same in pages
+  }
   pass.account.cache->owe({{owed(OwedKind::lost_highlights)}});
   const auto count = pass.account.cache->load_snapshot(std::move(snapshot));
-  if (!count) return;  // the reader began to edit meanwhile: the whole log brings the same
+  if (!count) return;  // the reader began to edit meanwhile: again the whole log
   pass.result.pulled += *count;
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
@@ -39,15 +46,17 @@ model::SyncPage next_page(SyncPass& pass, bool& is_whole_log) {
   return ask({});
 }
 
-// A new book is known by its name only after a while.
-bool tells_of_book(const model::SyncOp& op) {
-  return op.entity == "book" && (op.kind == model::OpKind::create || op.field == "metadata");
+// A new book is known by its name only after a while. Highlights may come without their book, from a file, say.
+bool may_link_highlights(const model::SyncOp& op) {
+  const bool is_new = op.kind == model::OpKind::create;
+  return op.entity == "book" ? is_new || op.field == "metadata"
+                             : op.entity == "highlight" && is_new && op.value["book_id"].is_null();
 }
 
 // What is still to be done once all pages are here. Without `is_news` the operations are long known.
 std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<const model::SyncOp> ops, bool is_news) {
   std::vector<cache::Owed> all = moved_statuses(ops);
-  if (std::ranges::any_of(ops, tells_of_book)) all.push_back(owed(OwedKind::lost_highlights));
+  if (std::ranges::any_of(ops, may_link_highlights)) all.push_back(owed(OwedKind::lost_highlights));
   for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
     const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
     if (!is_deletion && op.field != "catalog_link") continue;
