@@ -1,5 +1,7 @@
 #include "core/kindle/clippings.h"
 
+#include <unicode/dtfmtsym.h>
+
 #include <algorithm>
 #include <cstring>
 #include <map>
@@ -30,6 +32,7 @@ using enum Kind;
 constexpr std::pair<std::string_view, Kind> kind_words[] = {
     {"clip this article", clip},
     {"highlight", highlight},
+    {"underline", highlight},
     {"note", note},
     {"bookmark", bookmark},
     {"clip", clip},
@@ -72,26 +75,39 @@ constexpr std::pair<std::string_view, Kind> kind_words[] = {
     {"하이라이트", highlight},
     {"북마크", bookmark},
     {"클립", clip},
+    {"vurgu", highlight},
+    {"notu", note},
+    {"yer im", bookmark},
+    {"zaznacz", highlight},
+    {"podkreśl", highlight},
+    {"zakładk", bookmark},
 };
-constexpr std::string_view page_words[] = {"page",     "página", "seite", "pagina", "страница",
-                                           "странице", "ページ", "页",    "頁",     "페이지"};
-constexpr std::string_view location_words[] = {"loc.",        "location",  "posición", "posição", "position",
-                                               "emplacement", "posizione", "posiz.",   "locatie", "позиция",
-                                               "место",       "месте",     "位置",     "위치"};
-// Twelve each in English, German, Spanish, French, Portuguese, Italian, Dutch and Russian.
-constexpr std::string_view months[] = {
-    "january", "february", "march",     "april",   "may",       "june",       "july",    "august",    "september",
-    "october", "november", "december",  "januar",  "februar",   "märz",       "april",   "mai",       "juni",
-    "juli",    "august",   "september", "oktober", "november",  "dezember",   "enero",   "febrero",   "marzo",
-    "abril",   "mayo",     "junio",     "julio",   "agosto",    "septiembre", "octubre", "noviembre", "diciembre",
-    "janvier", "février",  "mars",      "avril",   "mai",       "juin",       "juillet", "août",      "septembre",
-    "octobre", "novembre", "décembre",  "janeiro", "fevereiro", "março",      "abril",   "maio",      "junho",
-    "julho",   "agosto",   "setembro",  "outubro", "novembro",  "dezembro",   "gennaio", "febbraio",  "marzo",
-    "aprile",  "maggio",   "giugno",    "luglio",  "agosto",    "settembre",  "ottobre", "novembre",  "dicembre",
-    "januari", "februari", "maart",     "april",   "mei",       "juni",       "juli",    "augustus",  "september",
-    "oktober", "november", "december",  "января",  "февраля",   "марта",      "апреля",  "мая",       "июня",
-    "июля",    "августа",  "сентября",  "октября", "ноября",    "декабря"};
-constexpr std::string_view afternoon[] = {" pm", "下午", "오후"}, morning[] = {" am", "上午", "오전"};
+// How they begin: endings differ.
+constexpr std::string_view page_words[] = {"page", "pagin", "págin",  "seite", "страниц", "ページ",
+                                           "页",   "頁",    "페이지", "sayfa", "stron"};
+constexpr std::string_view location_words[] = {"loc",  "pos",  "emplacement", "позици",  "мест",
+                                               "位置", "위치", "konum",       "lokaliz", "pozycj"};
+constexpr std::string_view afternoon[] = {" pm ", "下午", "午後", "오후"}, morning[] = {" am ", "上午", "午前", "오전"};
+
+constexpr std::string_view dashes[] = {"-", "–", "—", "−"};
+// By their names in the languages of Kindles, as dates have them.
+const std::map<std::string, std::uint32_t, std::less<>>& months() {
+  static const auto all = [] {
+    std::map<std::string, std::uint32_t, std::less<>> names;
+    for (const char* language : {"en", "de", "es", "fr", "pt", "it", "nl", "ru", "tr", "pl"}) {
+      UErrorCode error = U_ZERO_ERROR;
+      const icu::DateFormatSymbols symbols(icu::Locale(language), error);
+      std::int32_t count = 0;
+      const icu::UnicodeString* const months = symbols.getMonths(count);
+      for (std::int32_t i = 0; i < count; ++i) {
+        std::string name;
+        names.emplace(core::lower(months[i].toUTF8String(name)), i + 1);
+      }
+    }
+    return names;
+  }();
+  return all;
+}
 
 constexpr std::string_view byte_order_mark = "\uFEFF", digits = "0123456789";
 constexpr std::size_t longest_facts = 1'000, longest_text = core::sync::longest_text;  // in bytes; more is not kept
@@ -104,7 +120,7 @@ struct Location {
 struct Clipping {
   Kind kind = unknown;
   std::string_view title_line;
-  std::optional<std::string_view> page;
+  std::optional<std::string> page;
   std::optional<Location> location;
   std::optional<std::string> added;
   std::string text;
@@ -129,6 +145,11 @@ std::string_view without_end(std::string_view text, std::string_view characters)
   return text.substr(0, text.find_last_not_of(characters) + 1);
 }
 
+std::string_view trim_end(std::string_view text) {
+  const std::string_view inner = core::trim(text);
+  return inner.empty() ? inner : std::string_view(text.begin(), inner.end());
+}
+
 template <class Belongs>
 std::vector<std::string_view> runs(std::string_view text, Belongs belongs) {
   std::vector<std::string_view> found;
@@ -149,69 +170,90 @@ Kind kind_of(std::string_view field) {
   return lower.contains("메") && lower.contains("모") ? note : unknown;
 }
 
-// What `read` finds beside the first of the words that it can use: in the text before it or behind it.
+// The place behind a word for it: "73-74", and so of "73–74" and "73 t/m 74".
+std::string place_behind(std::string_view text) {
+  constexpr char32_t first_asian = 0x2E80;  // of the letters that need no blanks between words
+  std::size_t ending = 0;                   // of the word
+  for (std::size_t next = 0; next < text.size(); ending = next) {
+    const char32_t c = core::next_character(text, next);
+    if (c >= first_asian || (c >= '0' && c <= '9') || !(core::is_word_character(c) || c == '\'')) break;
+  }
+  const std::string_view rest = skip(skip(text.substr(ending), {" ", ".", ":", "\u00A0"}), {"No.", "#"});
+  const auto tokens = runs(rest, [](char32_t c) { return !core::is_white_space(c); });
+  if (tokens.empty()) return "";
+  std::string place(tokens[0]);
+  if (const std::size_t dash = place.find("–"); dash != place.npos) place.replace(dash, std::strlen("–"), "-");
+  constexpr std::size_t longest_between = 4;  // bytes: "t/m", "bis", "до"
+  if (tokens.size() > 2 && tokens[1].size() <= longest_between && !tokens[1].contains('.') && is_page(tokens[2]))
+    place.append("-").append(tokens[2]);
+  return place;
+}
+
+std::string place_before(std::string_view text) {
+  const auto tokens = runs(text, [](char32_t c) { return c < 0x80 && (core::is_word_character(c) || c == '-'); });
+  return std::string(tokens.empty() ? "" : tokens.back());
+}
+
+// What `read` makes of the place behind or before the first of the words that has one.
 template <class Read>
-auto beside(std::string_view field, Texts words, const Read& read) -> decltype(read(field, field)) {
+auto beside(std::string_view field, Texts words, const Read& read) -> decltype(read("")) {
   const std::string lower = core::lower(field);
+  if (lower.size() != field.size()) field = lower;  // a few capitals are shorter
   for (const std::string_view word : words) {
-    const std::size_t at = lower.find(word), end = at + word.size();
+    const std::size_t at = lower.find(word);
     if (at == lower.npos) continue;
-    if (core::cut_bytes(field, end).size() != end) return {};  // lower case has changed the length
-    if (auto value = read(field.substr(0, at), field.substr(end))) return value;
+    for (const std::string& place : {place_behind(field.substr(at + word.size())), place_before(field.substr(0, at))})
+      if (auto value = read(place)) return value;
   }
   return {};
 }
 
-std::string_view first_token(std::string_view text) {
-  const std::string_view rest = skip(skip(text, {" ", ".", ":", "\u00A0"}), {"No.", "#"});
-  const auto tokens = runs(rest, [](char32_t c) { return !core::is_white_space(c); });
-  return tokens.empty() ? "" : tokens[0];
-}
-
 // "page 5", or "第 5 页".
-std::optional<std::string_view> page_in(std::string_view field) {
-  return beside(field, page_words, [](std::string_view before, std::string_view behind) {
-    const auto tokens = runs(before, [](char32_t c) { return c > ' ' && c <= '~'; });
-    for (const std::string_view token : {first_token(behind), tokens.empty() ? "" : tokens.back()})
-      if (is_page(token)) return std::optional(token);
-    return std::optional<std::string_view>();
+std::optional<std::string> page_in(std::string_view field) {
+  return beside(field, page_words, [](const std::string& place) -> std::optional<std::string> {
+    if (!is_page(place)) return {};
+    const std::size_t half = place.size() / 2;
+    return place.substr(half) == "-" + place.substr(0, half) ? place.substr(0, half) : place;  // "3-3"
   });
 }
 
 // "1234-56" is short for 1234 to 1256.
-std::optional<Location> expand_range(std::string_view token) {
-  const auto up_to_last_digit = [](std::string_view text) { return text.substr(0, text.find_last_of(digits) + 1); };
-  const auto number = [](std::string_view text) { return core::read_number<std::uint64_t>(core::without_plus(text)); };
-  const std::size_t dash = std::min(token.find('-'), token.find("–"));
-  const std::string_view from = up_to_last_digit(token.substr(0, dash));
-  const auto first = number(from);
+std::optional<Location> expand_range(std::string_view place) {
+  const auto numbers = runs(place, [](char32_t c) { return c >= '0' && c <= '9'; });
+  if (numbers.empty() || numbers[0].data() != place.data()) return {};
+  const auto number = core::read_number<std::uint64_t>;
+  const auto first = number(numbers[0], 10);
   if (!first) return {};
-  if (dash == token.npos) return Location{*first, first};
+  if (numbers.size() == 1) return Location{*first};
 
-  const std::string_view to = up_to_last_digit(skip(token.substr(dash), {"-", "–"}));
-  std::optional<std::uint64_t> last = number(to);
-  if (last && to.size() < from.size()) {
-    if (to.size() > 18 || *first > UINT64_MAX / 2) return Location{*first};  // it might not fit
+  std::optional<std::uint64_t> last = number(numbers[1], 10);
+  if (last && numbers[1].size() < numbers[0].size()) {
+    if (numbers[1].size() > 18 || *first > UINT64_MAX / 2) return Location{*first};  // it might not fit
     std::uint64_t step = 1;
-    for (std::size_t i = 0; i < to.size(); ++i) step *= 10;
+    for (std::size_t i = 0; i < numbers[1].size(); ++i) step *= 10;
     *last += *first - *first % step;
     if (last < first) *last += step;
   }
   return Location{*first, last};
 }
 
+bool is_facts(std::string_view line) {
+  return std::ranges::any_of(dashes, [&](std::string_view dash) { return line.starts_with(dash); });
+}
+
 std::optional<Clipping> read_entry(Texts lines) {
   const auto has_text = [](std::string_view line) { return !core::trim(line).empty(); };
   const auto title = std::ranges::find_if(lines, has_text);
-  if (lines.end() - title < 2 || !title[1].starts_with('-') || title[1].size() > longest_facts) return {};
+  if (lines.end() - title < 2 || !is_facts(title[1]) || title[1].size() > longest_facts) return {};
 
   Clipping clipping{.title_line = skip(*title, {byte_order_mark})};
   Texts text(title + 2, lines.end());
   if (!text.empty() && text[0].empty()) text = text.subspan(1);
   for (const std::string_view line : text)
-    if (clipping.text.size() <= longest_text) clipping.text.append(line.substr(0, longest_text + 1)) += '\n';
+    if (clipping.text.size() <= longest_text)
+      clipping.text.append(skip(line, {byte_order_mark}).substr(0, longest_text + 1)) += '\n';
   clipping.text.resize(without_end(core::cut_bytes(clipping.text, longest_text), "\n").size());
-  if (core::trim(clipping.text) == "<You have reached the clipping limit for this item>") clipping.text.clear();
+  clipping.text = std::string(without_notice(clipping.text));
 
   std::vector<std::string_view> fields = split(title[1], '|');
   if (fields.size() > 1) {
@@ -222,18 +264,29 @@ std::optional<Clipping> read_entry(Texts lines) {
     if (clipping.kind == unknown) clipping.kind = kind_of(field);
     if (!clipping.page) clipping.page = page_in(field);
     if (!clipping.location)
-      clipping.location =
-          beside(field, location_words, [](auto, auto behind) { return expand_range(first_token(behind)); });
+      clipping.location = beside(field, location_words, [](std::string_view place) { return expand_range(place); });
   }
+  if (!clipping.page && !clipping.location)  // in a language whose words are missing here
+    for (const std::string_view field : fields)
+      if (const std::size_t at = field.find_first_of(digits); at != field.npos)
+        clipping.location = expand_range(place_behind(field.substr(at)));
   return clipping;
 }
 
-// An entry without its closing line may be half written, and waits for the next time.
-std::vector<Clipping> parse(std::string_view text) {
+struct Entries {
   std::vector<Clipping> clippings;
+  std::size_t not_understood = 0;
+};
+
+// An entry without its closing line may be half written, and waits for the next time.
+Entries parse(std::string_view text) {
+  Entries entries;
   std::vector<std::string_view> lines;
   const auto end_entry = [&] {
-    if (auto clipping = read_entry(lines)) clippings.push_back(std::move(*clipping));
+    if (auto clipping = read_entry(lines))
+      entries.clippings.push_back(std::move(*clipping));
+    else
+      entries.not_understood += !std::ranges::all_of(lines, &std::string_view::empty);
     lines.clear();
   };
   for (const auto piece : std::views::split(skip(text, {byte_order_mark}), '\n')) {
@@ -243,8 +296,8 @@ std::vector<Clipping> parse(std::string_view text) {
       continue;
     }
     // Where the Kindle lost its power, the next entry begins within one that has no end.
-    const bool is_facts = lines.size() > 1 && line.starts_with('-');
-    if (const std::size_t end = is_facts ? lines.back().find(byte_order_mark) : line.npos; end != line.npos) {
+    const bool may_begin = lines.size() > 1 && is_facts(line);
+    if (const std::size_t end = may_begin ? lines.back().find(byte_order_mark) : line.npos; end != line.npos) {
       const std::string_view last = lines.back();
       lines.back() = last.substr(0, end);
       end_entry();
@@ -253,7 +306,7 @@ std::vector<Clipping> parse(std::string_view text) {
     if (lines.size() > longest_text) lines.pop_back();
     lines.push_back(without_end(line, "\t\r "));
   }
-  return clippings;
+  return entries;
 }
 
 // As other.contains(text), which takes for ever where long texts repeat themselves.
@@ -300,10 +353,6 @@ void mark_superseded(std::vector<Clipping>& clippings) {
 
 // "Dune (Book 1) (Frank Herbert)"
 void add_book(model::DeviceAnnotation& to, std::string_view title_line) {
-  const auto trim_end = [](std::string_view text) {
-    const std::string_view inner = core::trim(text);
-    return inner.empty() ? inner : std::string_view(text.begin(), inner.end());
-  };
   const std::string_view line = trim_end(title_line);
   to.title = line;
   if (!line.ends_with(')')) return;
@@ -361,8 +410,8 @@ std::vector<std::string> files(devices::ReaderFiles& storage, const core::Stop& 
     bool begins = false;
     devices::attempt([&] {
       const std::string text = decoded(storage.read(file, 0, 16 << 10, stop));
-      const std::vector<Clipping> first = parse(text);
-      begins = !first.empty() && first[0].kind != unknown && (first[0].location || first[0].page);
+      const std::vector<Clipping> first = parse(text).clippings;
+      begins = !first.empty() && (first[0].kind != unknown || first[0].added) && (first[0].location || first[0].page);
     });
     return begins;
   };
@@ -404,29 +453,60 @@ bool is_same_note(std::string_view one, std::string_view other) {
 
 bool is_page(std::string_view text) {
   if (text.empty() || !(core::is_letter(text[0]) || core::is_digit(text[0]))) return false;
-  return text.find_first_of(digits) != text.npos || text.find_first_not_of("ivxlcdmIVXLCDM") == text.npos;
+  return text.find_first_of(digits) != text.npos || text.find_first_not_of("-ivxlcdmIVXLCDM") == text.npos;
+}
+
+std::string_view first_page(std::string_view pages) {
+  const std::size_t dash = pages.find('-', 1);
+  if (dash == pages.npos) return pages;
+  const char before = pages[dash - 1];
+  return core::lower_letter(before) == before ? pages.substr(0, dash) : pages;  // "A-3" is a page of an appendix
+}
+
+// A publisher's limit lets a Kindle write no more of a book. In its language, "<You have reached the clipping limit for
+// this item>" stands instead then, and behind the beginning of the passage that reached the limit.
+std::string_view without_notice(std::string_view text) {
+  constexpr std::size_t shortest = 30;  // bytes; the Chinese one has 38
+  const std::string_view line = core::trim(text);
+  const std::size_t start = line.rfind('<');
+  if (!line.ends_with('>') || start == line.npos || line.size() - start < shortest) return text;
+  const std::string_view before = line.substr(0, start), notice = line.substr(start + 1, line.size() - start - 2);
+  const bool is_markup = notice.find_first_of("\n>=/\"") != notice.npos;
+  const bool stands_alone = before.empty() || core::trim(before).size() < before.size();
+  return is_markup || !stands_alone ? text : trim_end(before);
 }
 
 std::optional<std::string> parse_date(std::string_view field) {
   const std::string text = core::lower(field);
   const auto is_digit = [](char32_t c) { return c >= '0' && c <= '9'; };
-  const auto says = [&](Texts marks) {  // not before the date: the "am" of "Hinzugefügt am" is no time of day
-    const std::size_t date = text.find_first_of(digits);
-    return std::ranges::any_of(marks, [&](std::string_view mark) { return text.find(mark, date) != text.npos; });
-  };
   std::vector<std::uint32_t> numbers;  // at last: year, month, day, hour, minute and perhaps second
   for (const std::string_view run : runs(text, is_digit))
     if (const auto number = core::read_number<std::uint32_t>(run)) numbers.push_back(*number);
   if (numbers.size() < 4) return {};
 
-  const auto words = runs(text, [&](char32_t c) { return core::is_word_character(c) && !is_digit(c); });
-  if (const auto name = std::ranges::find_first_of(months, words); name != std::end(months)) {
+  const auto words_of = [&](std::string_view part) {
+    return runs(part, [&](char32_t c) { return core::is_word_character(c) && !is_digit(c); });
+  };
+  const auto words = words_of(text);
+  const auto named = std::ranges::find_if(words, [](std::string_view word) { return months().contains(word); });
+  if (named != words.end()) {
     if (numbers[0] < 32) std::swap(numbers[0], numbers[1]);
-    numbers.insert(numbers.begin() + 1, (name - months) % 12 + 1);
+    numbers.insert(numbers.begin() + 1, months().find(*named)->second);
   } else if (numbers.size() < 5 || numbers[0] < 1000) {
     return {};
   }
   const std::uint32_t month = numbers[1], day = numbers[2], minute = numbers[4];
+  // Not before the date: the "am" of "Hinzugefügt am" is no time of day. "p. m." is "pm".
+  std::string behind;
+  for (std::size_t last = 0;
+       const std::string_view word : words_of(std::string_view(text).substr(text.find_first_of(digits)))) {
+    behind.append(last == 1 && word.size() == 1 ? "" : " ").append(word);
+    last = word.size();
+  }
+  behind += ' ';
+  const auto says = [&](Texts marks) {
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return behind.contains(mark); });
+  };
   std::uint32_t hour = numbers[3];
   if (says(afternoon) && hour < 12) hour += 12;
   if (says(morning) && hour == 12) hour = 0;
@@ -440,10 +520,12 @@ std::optional<std::string> parse_date(std::string_view field) {
 std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
                                                     const std::optional<model::DeviceBook>& book) {
   const std::string text = decoded(file), wanted = book ? devices::match_form(book->metadata.title) : "";
-  std::vector<Clipping> clippings = parse(text);
+  auto [clippings, not_understood] = parse(text);
   mark_superseded(clippings);
 
   std::vector<model::DeviceAnnotation> annotations;
+  if (clippings.empty() && !book)
+    annotations.resize(not_understood, {.kind = model::AnnotationKind::other, .other_kind = std::string(unreadable)});
   for (Clipping& clipping : clippings) {
     if (clipping.is_superseded) continue;
     model::DeviceAnnotation annotation = to_annotation(std::move(clipping));

@@ -64,6 +64,7 @@ std::string summary(const DevicePullReport& report, std::string_view device_name
 
 struct HighlightCaptureReport {
   std::uint32_t added = 0, updated = 0, unchanged = 0, unmatched = 0, hidden = 0, skipped = 0;
+  std::uint32_t unreadable = 0;  // when there was nothing that could be read
   bool operator==(const HighlightCaptureReport&) const = default;
 };
 std::string summary(const HighlightCaptureReport& report);

@@ -29,6 +29,9 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
        "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
       {"- Highlight Loc. 1234-56  | Added on Saturday, March 12, 2022, 2:05 PM",
        "highlight|loc:1234-1256|2022-03-12T14:05|x;"},
+      {"- Subrayado Pos. 73-74  | Añadido el sábado 12 de marzo de 2022, 14H05'",
+       "highlight|loc:73-74|2022-03-12T14:05|x;"},
+      {"- Highlight on Page 5 Loc. 73-74 | Added", "highlight|loc:73-74||x;"},
       {"- Highlight Loc. 1299-05 | Added on March 12, 2022 12:30:00 AM",
        "highlight|loc:1299-1305|2022-03-12T00:30:00|x;"},
       {"- Ihre Notiz auf Seite iv | Hinzugefügt am Samstag, 12. März 2022 12:05:06",
@@ -37,12 +40,27 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
        "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
       {"- Ваш выделенный отрывок на странице 5 | Добавлено: суббота, 12 марта 2022 г. в 14:05:06",
        "highlight|page:5|2022-03-12T14:05:06|x;"},
+      {"– Ваш выделенный отрывок на страницах 5–6 | Место 73–74 | Добавлено: суббота, 12 марта 2022 г. в 14:05:06",
+       "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
       {"- Ваша заметка в месте 73–74 | Добавлено", "note|loc:73-74||note:x;"},
+      {"– Ваш выделенный отрывок на страницах 5–6 | Добавлено", "highlight|page:5-6||x;"},
       {"- Seu destaque na posição 73- | Adicionado: sábado, 12 de março de 2022 14:05:06",
        "highlight|loc:73|2022-03-12T14:05:06|x;"},
       {"- La tua nota a pagina 5 | posizione 73 | Aggiunto in data sabato 12 marzo 2022 14:05:06",
        "note|loc:73|2022-03-12T14:05:06|note:x;"},
-      {"- Je markering op locatie 73-74 | Toegevoegd op zaterdag 12 maart 2022 14:05:06",
+      {"- Je markering op pagina 5 | locatie 73 t/m 74 | Toegevoegd op zaterdag 12 maart 2022 14:05:06",
+       "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
+      {"- Je highlight op pagina xv t/m xvi | Toegevoegd op", "highlight|page:xv-xvi||x;"},
+      {"- Your Highlight on page 3-3 | Added on Saturday, March 12, 2022 2:05:06\u202FPM",
+       "highlight|page:3|2022-03-12T14:05:06|x;"},
+      {"- La nota en la página A-3 | Añadido el sábado, 12 de marzo de 2022 2:05:06 p. m.",
+       "note|page:A-3|2022-03-12T14:05:06|note:x;"},
+      {"- 6page|location No. 85-87 |作成日: 2022年3月12日土曜日 14:05:06", "unknown|loc:85-87|2022-03-12T14:05:06|x;"},
+      {"- 5. Sayfadaki Vurgulamanız | İşaret, Konum 73-74 | Eklenme Tarihi: 12 Mart 2022 Cumartesi 14:05:06",
+       "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
+      {"- Zaznaczenie na stronie 5 | lokalizacja 73-74 | Dodano: sobota, 12 marca 2022 14:05:06",
+       "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
+      {"- Markeringen på sidan 5 | plats 73-74 | Tillagd 2022-03-12 14:05:06",
        "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
       {"- 位置No. 1234-1240のハイライト |作成日: 2022年3月12日土曜日 14:05:06",
        "highlight|loc:1234-1240|2022-03-12T14:05:06|x;"},
@@ -58,7 +76,7 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
       {"- Clip This Article, a Note", "clip|||x;"},
       {"- סימון | 1", "unknown|||x;"},
       {"- Highlight Loc. 18446744073709551615-1", "highlight|loc:18446744073709551615||x;"},
-      {"Highlight without a dash", ""},
+      {"Highlight without a dash", "unreadable|||;"},
   };
   for (const auto& [facts, expected] : cases) EXPECT_EQ(told(entry(facts, "x")), expected) << facts;
 }
@@ -79,7 +97,19 @@ TEST(Clippings, KeepTheirLinesAndWaitForTheirEnd) {
   const std::string one = entry("- Highlight", "one \r\n\r\ntw\xFFo\r\n");
   EXPECT_EQ(told("==========\n" + one + one.substr(0, one.size() - 4)), "highlight|||one\n\ntw\uFFFDo;");
   EXPECT_EQ(told(one.substr(0, one.size() - 20) + entry("- Note", "next")), "highlight|||one;note|||note:next;");
-  EXPECT_EQ(told(entry("- Highlight", " <You have reached the clipping limit for this item> ")), "highlight|||;");
+}
+
+TEST(Clippings, WhatAPublisherWithholdsIsNoText) {
+  const std::pair<const char*, const char*> cases[] = {
+      {" <You have reached the clipping limit for this item> ", ""},
+      {" <您已达到本内容的剪贴上限>", ""},
+      {"It was the age　 <このアイテムのクリップの上限に達しました>", "It was the age"},
+      {"<p>", "<p>"},
+      {"It ends with </a_very_long_name_of_a_tag_in_xml>", "It ends with </a_very_long_name_of_a_tag_in_xml>"},
+      {"a vector<of something that has a very long name>", "a vector<of something that has a very long name>"},
+  };
+  for (const auto& [text, left] : cases)
+    EXPECT_EQ(told(entry("- Highlight", text)), std::string("highlight|||") + left + ";");
 }
 
 TEST(Clippings, AChangedHighlightCountsOnceAndItsNeighbourStays) {
