@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 #include <map>
+#include <ranges>
 
 #include "core/base/ascii.h"
 #include "core/base/digest.h"
@@ -93,7 +94,7 @@ class Parser {
   std::string text() { return number(1) != 0 ? "" : formats::decode_utf8(take(number(2))); }  // empty for null
 
   void value(std::uint8_t tag, Object& to) {
-    constexpr std::size_t longest_position = 256;
+    constexpr std::size_t longest_position = 4096;  // with the tags around it, which an old book's place describes
     switch (tag) {
       case utf:
         if (std::string read = text(); !to.text && !read.empty() && read.size() <= longest_position)
@@ -140,7 +141,9 @@ void check_size(std::uint64_t size) {
 }
 
 std::optional<std::uint64_t> Position::offset() const {
-  return core::read_number<std::uint64_t>(core::trim(std::string_view(text).substr(text.rfind(':') + 1)));
+  for (const auto piece : std::views::split(std::string_view(text), ':'))
+    if (const auto number = core::read_number<std::uint64_t>(core::trim({piece.begin(), piece.end()}))) return number;
+  return {};
 }
 
 std::optional<std::uint32_t> Position::pdf_page() const {

@@ -23,7 +23,7 @@ struct Position {
   std::string text;
   std::optional<std::int64_t> time;  // milliseconds since 1970
 
-  std::optional<std::uint64_t> offset() const;    // of "12345" and "AbCdEf:6969"
+  std::optional<std::uint64_t> offset() const;    // of "12345", "AbCdEf:6969" and "12345:12345:78:REFU…"
   std::optional<std::uint32_t> pdf_page() const;  // of "17" and "3 0 0"
 };
 

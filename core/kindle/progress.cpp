@@ -90,6 +90,10 @@ std::optional<Chosen> choose(Sidecars& folder, const std::vector<krds::SidecarNa
       return Chosen{names.unit, *reader, std::move(metrics)};
     }
   }
+  // The other one has the places, too.
+  for (const auto find : {&Sidecars::named, &Sidecars::newest_hashed})
+    for (const krds::SidecarNames& names : families)
+      if (const auto metrics = (folder.*find)(names.metrics)) return Chosen{names.unit, *metrics, metrics};
   return {};
 }
 

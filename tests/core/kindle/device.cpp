@@ -228,6 +228,8 @@ TEST_P(EitherKindle, TellsHowFarABookWasReadAndWhatWasMarked) {
   lay("documents/B.pdf");
   lay("documents/B.sdr/B.pds", sidecar(2, object("lpr", utf("12 0 0")) + object("erl", utf("40"))));
   lay("documents/C.mobi");
+  lay("documents/D.mobi");
+  lay("documents/D.sdr/D.mbs", sidecar(1, object("lpr", "\7\2" + utf("7:6:1:REFUQQ") + whole(1'700'000'000'000))));
   lay("documents/My Clippings.txt", "A (Ann Lee)\n- Your Highlight at location 3-4\n\nWords\n==========\n");
   open();
 
@@ -248,6 +250,7 @@ TEST_P(EitherKindle, TellsHowFarABookWasReadAndWhatWasMarked) {
   read = progress("documents/C.mobi");
   EXPECT_FALSE(read.opened);
   EXPECT_EQ(read.unit, model::PositionUnit::location);
+  EXPECT_EQ(progress("documents/D.mobi").last.value().value, 7);
   EXPECT_EQ(reader->annotations({}, {}).at(0).text, "Words");
 }
 

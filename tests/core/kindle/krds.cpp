@@ -19,7 +19,7 @@ std::string nested(int depth) {
 TEST(Sidecar, GivesItsLastPlaceOrSaysWhyNot) {
   const std::string place = object("lpr", utf("7")), unknown = object("x", "\x0A"), null("\3\1");
   const std::pair<std::string, std::string> cases[] = {
-      {sidecar(1, object("lpr", "\7x" + null + utf(std::string(300, '1')) + utf("AbC:120") + whole(5) + whole(6))),
+      {sidecar(1, object("lpr", "\7x" + null + utf(std::string(5000, '1')) + utf("AbC:120") + whole(5) + whole(6))),
        "AbC:120 at 5"},
       {sidecar(1, object("lpr", whole(0) + utf("1") + whole(6))), "1"},
       {sidecar(1, "\xFE" + utf("lpr") + utf("2") + "\xFF"), "2"},
@@ -53,6 +53,7 @@ TEST(Sidecar, AFractionIsTheFirstFiniteOneOfItsOwnObject) {
 
 TEST(Sidecar, PositionsAreOffsetsOrPages) {
   EXPECT_EQ(Position{"AbCdEf: 6969"}.offset(), 6969);
+  EXPECT_EQ(Position{"179885:179884:126:REFUQQAAAFhFQkFS\nAAAP3q"}.offset(), 179885);
   for (const char* text : {"12 34", "+1", "a:", "99999999999999999999"}) EXPECT_FALSE(Position{text}.offset()) << text;
   EXPECT_EQ(Position{" +03 0 0"}.pdf_page(), 3);
   for (const char* text : {" ", "+", "3a", "4294967296"}) EXPECT_FALSE(Position{text}.pdf_page()) << text;
