@@ -91,6 +91,8 @@ DeviceError DeviceError::from_io(int code, std::optional<std::uint64_t> max_file
     case ETIMEDOUT: return io("timeout");
     case ENOSPC:
     case EDQUOT: return DeviceError(Kind::no_space);
+    case EROFS:  // the system lets nobody write to a disk once it has found errors on it
+      return not_allowed("Its disk takes no changes any more. Eject it and plug it in again.");
     case EFBIG: return file_too_large(max_file_size.value_or(std::numeric_limits<std::uint64_t>::max()));
     default: return io(std::generic_category().message(code) + " (os error " + std::to_string(code) + ")");
   }

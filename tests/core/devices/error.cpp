@@ -18,6 +18,7 @@ TEST(DeviceError, SaysWhatHappenedAndWhetherToTryAgain) {
       {DeviceError::from_io(ETIMEDOUT), "io: timeout", true},
       {DeviceError::from_io(EDQUOT), "not enough free space", false},
       {DeviceError::from_io(EPERM), "access to the device was denied", false},
+      {DeviceError::from_io(EROFS), "Its disk takes no changes any more. Eject it and plug it in again.", false},
       {DeviceError::from_io(EFBIG, 7), "file too large for this device's file system (limit 7 bytes)", false},
       {DeviceError::format_rejected(model::format_of_extension("..TPZ")), "format Topaz not accepted by this device",
        false},
