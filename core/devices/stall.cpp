@@ -169,7 +169,7 @@ class TimedDevice final : public Device {
   const DeviceInfo& info() const override { return driver_->info(); }
   Capabilities capabilities() const override {
     Capabilities capabilities = driver_->capabilities();
-    if (auto reason = runner_->refusal()) capabilities.mode = {DeviceMode::degraded, std::move(*reason)};
+    if (auto reason = runner_->refusal()) capabilities.mode = {DeviceMode::degraded, std::move(*reason), true};
     return capabilities;
   }
   std::vector<StorageInfo> storages(const Stop& stop) override { return call(stop, &Device::storages); }

@@ -194,7 +194,9 @@ void WorkingCopy::copy_from_reader(const Stop& stop) {
 
   copy_from_device(files_, main_file, local_.path, stop);
   for (const char* suffix : recovery_suffixes) {
-    if (!files_.try_stat(main_file + suffix)) continue;
+    const auto stat = files_.try_stat(main_file + suffix);
+    if (stat && stat->size == 0) empty_recovery_[suffix] = *stat;  // so there is nothing to recover
+    if (!stat || stat->size == 0) continue;
     copy_from_device(files_, main_file + suffix, with_suffix(local_.path, suffix), stop);
     is_unclean_ = true;
   }
@@ -218,8 +220,12 @@ void WorkingCopy::commit(std::span<const Edit> edits, bool is_tolino, const std:
 }
 
 void WorkingCopy::check_unchanged() {
-  const auto is_there = [&](const char* suffix) { return files_.stat(main_file + suffix).has_value(); };
-  if (stat_main(files_) != copied_ || std::ranges::any_of(recovery_suffixes, is_there))
+  const auto has_come = [&](const char* suffix) {  // a new one, though empty, says that somebody works with it
+    const auto stat = files_.stat(main_file + suffix);
+    const auto known = empty_recovery_.find(suffix);
+    return stat && (known == empty_recovery_.end() || *stat != known->second);
+  };
+  if (stat_main(files_) != copied_ || std::ranges::any_of(recovery_suffixes, has_come))
     throw DeviceError(DeviceError::Kind::device_db_changed);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -35,7 +36,7 @@ class WorkingCopy {
   }
   const Schema& schema() const { return schema_; }
   std::uint32_t version() const { return version_; }
-  bool is_unclean() const { return is_unclean_; }  // a recovery file lay beside it
+  bool is_unclean() const { return is_unclean_; }  // a recovery file with changes lay beside it
 
   // Applies all edits or none, checks the result and puts it in the place of the reader's database, unless that has
   // changed since it was copied. Whatever happens, the old database or the whole new one is there. Only a commit that
@@ -54,6 +55,7 @@ class WorkingCopy {
   devices::VolumeFiles& files_;
   LocalFiles local_;
   devices::FileStat copied_;
+  std::map<std::string, devices::FileStat> empty_recovery_;  // by their endings
   std::unique_ptr<core::Database> database_;
   Schema schema_;
   std::uint32_t version_ = 0;

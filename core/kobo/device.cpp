@@ -107,7 +107,7 @@ class KoboDevice final : public devices::Engine {
   bool is_of_former_file(const ContentRow& row);
   std::optional<RowState> row(const std::string& content_id, const Stop& stop);  // nothing also after a failure
 
-  DeviceMode mode_now() const { return has_failed_ ? DeviceMode{DeviceMode::degraded, failed_text} : mode_; }
+  DeviceMode mode_now() const { return has_failed_ ? DeviceMode{DeviceMode::degraded, failed_text, true} : mode_; }
   bool is_editable() const { return mode_now().kind == DeviceMode::full; }
   void expect_editable();
 
@@ -154,7 +154,7 @@ KoboDevice::KoboDevice(const devices::VolumeOpening& opening, Stall& stall, cons
   if (is_editable() && copy_->is_unclean()) {
     core::log(Level::warn, kobo_target,
               "KoboReader.sqlite has a -wal/-journal (unclean shutdown); database read-only this session");
-    mode_ = {DeviceMode::degraded, unclean_text};
+    mode_ = {DeviceMode::degraded, unclean_text, true};
   }
   if (main.read_only) mode_ = {DeviceMode::read_only};
   if (is_editable() && context_.pending_ops) replay(stop);

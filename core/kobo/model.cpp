@@ -112,7 +112,8 @@ model::DeviceMode gate(std::uint32_t db_version, Firmware firmware, bool is_inta
   if (db_version <= newest_database && firmware.is_known() && firmware < first_untested) return {Mode::full};
   return {Mode::degraded, "untested database " + std::to_string(db_version) + " / firmware " +
                               std::to_string(firmware.major) + "." + std::to_string(firmware.minor) + "." +
-                              std::to_string(firmware.build)};
+                              std::to_string(firmware.build) +
+                              ". You can send and remove books, but not change reading status and shelves on it."};
 }
 
 }  // namespace kobo

@@ -93,6 +93,13 @@ void name_chapters(Database& database, const std::optional<std::string>& content
       }
     }
   }
+  // In an EPUB, a mark hangs on the chapter's own row. Elsewhere such a row has only the name of a file.
+  for (std::size_t index = 0; index < marks.size(); ++index) {
+    if (marks[index].chapter) continue;
+    auto row = database.query("SELECT Title FROM content WHERE ContentID = ?1 AND ContentType = 9", chapters[index]);
+    const std::string_view title = row.next() ? core::trim(row.text(0)) : "";
+    if (!title.empty() && !chapters[index].ends_with(title)) marks[index].chapter = title;
+  }
 }
 
 // Also of one that is listed no more: a loan that was returned, a purchase that was removed once it was read. Of a
@@ -146,7 +153,8 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
   sql +=
       " FROM content WHERE ContentType = 6 AND BookID IS NULL"
       " AND lower(ContentID) NOT LIKE 'file:///usr/local/kobo/help/%'"
-      " AND lower(ContentID) NOT LIKE '/usr/local/kobo/help/%' AND " +
+      " AND lower(ContentID) NOT LIKE '/usr/local/kobo/help/%'"
+      " AND lower(ContentID) NOT LIKE 'file:///mnt/onboard/.kobo/guide/%' AND " +
       schema.column_or("content", "Accessibility", "-1") + " IN (-1, 1, 2, 8, 9) AND " +
       true_sql(schema.column_or("content", "IsDownloaded", "1")) + " AND IFNULL(" +
       schema.column_or("content", "___ExpirationStatus") + ", 0) <> 3";

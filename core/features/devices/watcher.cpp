@@ -79,7 +79,7 @@ void DeviceService::follow_cards(const std::shared_ptr<OpenDevice>& reader, cons
       try {
         volume ? job.device().add_storage(storage, *volume, stop) : job.device().remove_storage(storage, stop);
       } catch (const DeviceError& error) {
-        if (!volume && job.device().capabilities().mode.kind == model::DeviceMode::degraded) throw;
+        if (!volume && job.device().capabilities().mode.is_until_reconnect) throw;
         core::log(core::Level::warn, devices_log, "a reader's card can't be used", {{"error", error}});
       }
       job.read_storages();

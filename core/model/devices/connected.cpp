@@ -5,8 +5,7 @@ namespace model {
 std::optional<std::string> why_not_sending(const ConnectedDevice& device) {
   if (device.state != DeviceState::ready || !device.capabilities) return device.name + " isn't ready.";
   if (!device.capabilities->send_books) return device.name + " is read-only right now.";
-  const DeviceMode::Kind mode = device.capabilities->mode.kind;
-  if (mode == DeviceMode::degraded || mode == DeviceMode::read_only)
+  if (device.capabilities->mode.is_until_reconnect)
     return device.name + " is in limited mode. Reconnect it to send books.";
   return {};
 }

@@ -35,7 +35,8 @@ struct StorageInfo {
 struct DeviceMode {
   enum Kind { full, degraded, files_only, read_only };
   Kind kind = full;
-  std::string reason;  // of `degraded`
+  std::string reason;               // of `degraded`
+  bool is_until_reconnect = false;  // so is this: plugged in anew, the reader can do all again
   bool operator==(const DeviceMode&) const = default;
 };
 

@@ -137,9 +137,13 @@ TEST_F(Kobo, ListsFilesAndRowsOfMainMemoryAndCardTogether) {
       ('bought', 6, '', 1, 0), ('audiobook', 6, '', 1, 0), ('on-card', 6, 'x', 1, 0),
       ('file:///mnt/sd/Gone.pdf', 6, NULL, -1, 0),
       ('expired', 6, NULL, 1, 3), ('preview', 6, NULL, 6, 0), ('/mnt/onboard/Bare.epub', 6, NULL, -1, 0),
-      ('file:///usr/local/Kobo/help/a.html', 6, NULL, -1, 0), ('file:///mnt/onboard/../outside.epub', 6, NULL, -1, 0);
+      ('file:///usr/local/Kobo/help/a.html', 6, NULL, -1, 0),
+      ('file:///mnt/onboard/.kobo/guide/userguide.pdf', 6, NULL, -1, 0),
+      ('file:///mnt/onboard/../outside.epub', 6, NULL, -1, 0);
     UPDATE content SET Attribution = 'A &  & B', Series = 'S', SeriesNumber = '#2.5', ReadStatus = 2)");
   fs::remove_all(root / "Tobias Wrenfield");
+  fs::create_directory(root / ".kobo/guide");
+  core::write_file(root / ".kobo/guide/userguide.pdf", "x");
   plug();
 
   using Seen = std::tuple<std::string, DeviceBookState, bool, std::uint64_t>;
@@ -431,6 +435,14 @@ TEST_F(Kobo, AWriteBackThatStallsIsGivenUpAndReplacesNothing) {
   EXPECT_EQ(stored.entries.size(), 1u);
 }
 
+TEST_F(Kobo, AnEmptyRecoveryFileIsNoUncleanEnd) {
+  core::write_file(database.string() + "-wal", "");
+  plug();
+  mark(unread, ReadStatus::finished);
+  eject();
+  EXPECT_EQ(select("SELECT ReadStatus FROM content WHERE ContentID = '" + unread + "'"), "2;");
+}
+
 TEST_F(Kobo, ADatabaseThatWeDoNotTrustIsLeftAlone) {
   const std::string sound = bytes(), version = core::read_file(root / ".kobo/version", 200);
   const fs::path log = database.string() + "-wal";
@@ -442,7 +454,7 @@ TEST_F(Kobo, ADatabaseThatWeDoNotTrustIsLeftAlone) {
   } cases[] = {
       {[&] { change("UPDATE DbVersion SET version = 223"); }, DeviceMode::degraded, "untested database 223"},
       {[&] { fs::remove(root / ".kobo/version"); }, DeviceMode::degraded, "untested database 174 / firmware 0.0.0"},
-      {[&] { core::write_file(log, ""); }, DeviceMode::degraded, "the reader didn't shut down cleanly"},
+      {[&] { core::write_file(log, "x"); }, DeviceMode::degraded, "the reader didn't shut down cleanly"},
       {[&] { change("UPDATE DbVersion SET version = 'new'"); }, DeviceMode::files_only},
       {[&] { core::write_file(database, std::string(9000, 'x')); }, DeviceMode::files_only, "",
        DeviceBookState::unindexed},

@@ -50,7 +50,7 @@ TEST(KoboModel, OnlyTestedDatabasesMayBeChanged) {
   EXPECT_EQ(gate(222, {6, 0, 9}, true).kind, Mode::full);
   EXPECT_EQ(gate(222, {6, 1, 0}, true).kind, Mode::degraded);
   EXPECT_EQ(gate(223, {4, 38, 0}, true).kind, Mode::degraded);
-  EXPECT_EQ(gate(170, {}, true), (Mode{Mode::degraded, "untested database 170 / firmware 0.0.0"}));
+  EXPECT_TRUE(gate(170, {}, true).reason.starts_with("untested database 170 / firmware 0.0.0. You can send"));
 }
 
 }  // namespace

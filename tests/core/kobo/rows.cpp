@@ -26,7 +26,7 @@ TEST(KoboRows, MarksGetTheirKindTheirBookAndItsChapter) {
     DELETE FROM Bookmark;
     INSERT INTO content(ContentID, ContentType, BookID, Title) VALUES
       ('ch-a-1', 899, 'other', 'Wrong book'), ('ch-a-2', 899, 'b', 'First'), ('ch-a-3', 899, 'b', 'Second'),
-      ('plain', 899, 'b', 'Plain');
+      ('plain', 899, 'b', 'Plain'), ('b#(3)c.xhtml#low', 9, 'b', 'Low Water '), ('b!!d.xhtml', 9, 'b', 'd.xhtml');
     INSERT INTO content(ContentID, ContentType, Title, Attribution, ___ExpirationStatus) VALUES
       ('c', 6, 'A Returned Loan', 'A & B', 3);
     INSERT INTO Bookmark(BookmarkID, VolumeID, ContentID, ChapterProgress, Text, Annotation, StartOffset, Type, Color,
@@ -36,6 +36,8 @@ TEST(KoboRows, MarksGetTheirKindTheirBookAndItsChapter) {
       ('hidden', 'b', 'ch-a', 0.3, 't', NULL, 0, NULL, 0, 'TRUE', NULL, NULL),
       ('3', 'b', 'plain', 0, NULL, NULL, 0, NULL, -1, 'false', NULL, NULL),
       ('4', 'c', 'plain', 0, NULL, NULL, 0, 'markup', 1, 'false', NULL, NULL),
+      ('in epub', 'b', 'b#(3)c.xhtml#low', 0, 't', NULL, 0, '', 0, 'false', NULL, NULL),
+      ('in file', 'b', 'b!!d.xhtml', 0, 't', NULL, 0, '', 0, 'false', NULL, NULL),
       ('5', 'file:///mnt/onboard/Ek/Gone - Ada Ek.kepub.epub', 'x', 0, 't', NULL, 0, '', 0, 'false', NULL, NULL))");
   core::Database database(kobo.database, core::Database::Access::foreign);
   const Schema schema(database);
@@ -45,7 +47,9 @@ TEST(KoboRows, MarksGetTheirKindTheirBookAndItsChapter) {
   std::vector<Seen> seen;
   for (const auto& mark : annotations(database, schema, {}))
     seen.emplace_back(*mark.id, mark.kind, mark.other_kind, *mark.colour, mark.chapter.value_or("none"), mark.location);
-  EXPECT_EQ(seen, (std::vector<Seen>{{"1", Kind::note, "", "green", "First", "ch-a#from..to"},
+  EXPECT_EQ(seen, (std::vector<Seen>{{"in file", Kind::highlight, "", "yellow", "none", "b!!d.xhtml#.."},
+                                     {"in epub", Kind::highlight, "", "yellow", "Low Water", "b#(3)c.xhtml#low#.."},
+                                     {"1", Kind::note, "", "green", "First", "ch-a#from..to"},
                                      {"2", Kind::highlight, "", "yellow", "First", "ch-a#.."},
                                      {"3", Kind::bookmark, "", "yellow", "Plain", "plain#.."},
                                      {"4", Kind::other, "markup", "pink", "none", "plain#.."},
