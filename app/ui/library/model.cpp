@@ -107,7 +107,10 @@ void LibraryModel::reload(unsigned parts) {
 std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   if (!clients.reader) return nullptr;
   std::shared_ptr<ReaderModel>& reader = readers_[id];
-  if (reader && !reader->isClosed.peek()) return reader;
+  if (reader && !reader->isClosed.peek()) {
+    reader->open();  // anew, if that has failed
+    return reader;
+  }
   const auto book = clients.core->book(id);
   const auto alive = weak_from_this();  // its window may keep it for longer
   const auto refresh = [this, alive](Action ended) {

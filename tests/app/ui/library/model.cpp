@@ -31,6 +31,18 @@ TEST_F(Quitting, MakesRemovalsFinalAndWaitsForThemOnlySoLong) {
   EXPECT_EQ(ended, 2);
 }
 
+TEST_F(Screen, ABookThatCouldNotBeOpenedIsTriedAgainWhenItIsAskedFor) {
+  fakes.library.errors["openReader"] = {.message = "The service can't be reached."};
+  const auto reader = library.reader(fakes::id(1));
+  reader->open();
+  loop.run_steps();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::failed);
+  fakes.library.errors.clear();
+  EXPECT_EQ(library.reader(fakes::id(1)), reader);
+  loop.run_steps();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::ready);
+}
+
 TEST_F(Screen, AnOpenBookOffersThePlaceThatASyncHasBrought) {
   const auto reader = library.reader(fakes::id(1));
   reader->open();
