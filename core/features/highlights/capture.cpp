@@ -183,7 +183,8 @@ void locate_on_kindle(Candidate& candidate, const DeviceAnnotation& annotation, 
   candidate.location = {"page", page};
   candidate.key = front + "p" + page;
   if (candidate.kind == "note") candidate.key += words;  // a page may have several
-  if (candidate.kind == "highlight") candidate.place = {candidate.area + "p" + page};
+  if (candidate.kind == "highlight")
+    candidate.place = {(candidate.area + "p").append(kindle::clippings::first_page(page))};
 }
 
 // "kc:reader:title/authors:kind:"
@@ -196,7 +197,13 @@ std::string_view front_of(std::string_view key) {
 // Of a place that is known no better.
 std::optional<std::string> page_of(const std::optional<model::Location>& location) {
   const auto* page = location && location->scheme == "page" ? std::get_if<std::string>(&location->start) : nullptr;
-  return page && kindle::clippings::is_page(*page) ? std::optional(*page) : std::nullopt;
+  if (!page || !kindle::clippings::is_page(*page)) return {};
+  return std::string(kindle::clippings::first_page(*page));
+}
+
+// A bookmark needs no words. Of a passage that the Kindle has withheld, nothing is left to read.
+bool says_nothing(const auto& mark) {
+  return mark.kind != "bookmark" && !mark.note && kindle::clippings::without_notice(mark.text).empty();
 }
 
 // To what a highlight can hold: the beginning of a chapter is better than nothing of it.
@@ -246,9 +253,13 @@ class Merge {
       else
         create(ids[i], i);
     }
-    if (!is_kindle())  // a Kindle's file is often emptied
-      for (Stored& stored : stored_)
-        if (!stored.is_claimed && !stored.is_of_another) report.hidden += consider(stored, nullptr);
+    for (Stored& stored : stored_) {
+      if (stored.is_claimed) continue;
+      if (is_kindle())  // its file is often emptied
+        was_withheld(stored.highlight) && consider(stored, nullptr);
+      else if (!stored.is_of_another)
+        report.hidden += consider(stored, nullptr);
+    }
     std::ranges::sort(changes_, {}, &Change::id);  // as the database keeps them
   }
 
@@ -325,12 +336,17 @@ class Merge {
     Places places;
     for (const DeviceAnnotation& annotation : capture_.annotations) {
       core::check(stop_);
+      report.unreadable += annotation.other_kind == kindle::clippings::unreadable;
       const auto kind = kind_of(annotation);
       if (!kind) {
         ++report.skipped;
         continue;
       }
       Candidate later = candidate_of(annotation, *kind);
+      if (is_kindle() && says_nothing(later)) {
+        ++report.skipped;
+        continue;
+      }
       shorten(later);
       std::size_t number = candidates_.size();
       if (later.place) {
@@ -380,6 +396,7 @@ class Merge {
       const std::string key = all + capture_.source.id + highlight.source_key.substr(end);
       if (!is_of_another) keys_.insert(key);
       ids_.insert(highlight.id);
+      if (highlight.deleted && was_withheld(highlight)) continue;  // nobody has deleted what is there now
       std::string volume = is_kindle() ? volume_of(highlight.source_title) : "";
       stored_by_key_.emplace(volume + key, stored_.size());
       auto place = is_kindle() ? add_place(volume.append(front_of(key)), highlight) : std::nullopt;
@@ -513,6 +530,11 @@ class Merge {
         edits.push_back(core::sync::set_field("highlight", stored.id.text(), field, std::move(value)));
     };
     if (stored.deleted) return edits;
+    if (!read && is_kindle()) {
+      const bool is_used = stored.favourite || !stored.tags.empty();
+      if (was_withheld(stored) && !is_used) edits.push_back(core::sync::delete_entity("highlight", stored.id.text()));
+      return edits;
+    }
     if (!read) {
       if (!stored.hidden_at_source) set("hidden_at_source", true);
       return edits;
@@ -529,6 +551,11 @@ class Merge {
     }
     if (const auto book = new_book(stored, *read)) set("book_id", book->text());
     return edits;
+  }
+
+  // Former versions have stored what says nothing, too. A note that somebody has emptied is something else.
+  bool was_withheld(const Highlight& stored) const {
+    return is_kindle() && says_nothing(stored) && !cache_.entity_state(stored.id.text()).fields.contains("note");
   }
 
   // What was written on the reader since. A note that was edited here loses nothing to it.

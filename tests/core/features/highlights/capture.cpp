@@ -102,6 +102,34 @@ TEST_F(Capture, WordsInAnUnknownLanguageAreKept) {
   EXPECT_EQ(capture({odd, mark}), (Report{.unchanged = 1, .skipped = 1}));
 }
 
+TEST_F(Capture, WhatAKindleWithholdsIsInNoList) {
+  const std::string notice = " <このアイテムのクリップの上限に達しました>";
+  const auto store = [&](const std::string& place, const std::string& text, bool is_favourite) {
+    json::Value::Object fields{{"source", "kindle_clippings"},
+                               {"source_key", "kc:one:emma/austen jane:highlight:" + place},
+                               {"kind", "highlight"},
+                               {"text", text},
+                               {"source_title", "Emma"},
+                               {"favourite", is_favourite},
+                               {"location", json::to_value(model::Location{"kindle_location", std::stod(place)})}};
+    cache().record({core::sync::create("highlight", core::Id::random().text(), std::move(fields))});
+  };
+  store("1", notice, false);  // as former versions did
+  store("2", "", false);
+  store("3", notice, true);
+  EXPECT_EQ(capture({clipping("loc:1", {}), clipping("loc:4", {}), note("loc:5", "")}), (Report{.skipped = 3}));
+  EXPECT_EQ(texts(), Texts{notice});
+  EXPECT_EQ(capture({clipping("loc:1", "Handsome"), clipping("loc:2", "and clever")}).added, 2u);
+  EXPECT_EQ(texts(), (Texts{notice, "Handsome", "and clever"}));
+}
+
+TEST_F(Capture, AFileThatCannotBeReadIsNoEmptyOne) {
+  const DeviceAnnotation odd{.kind = AnnotationKind::other, .other_kind = "unreadable"};
+  const Report report = capture({odd, odd});
+  EXPECT_EQ(report, (Report{.skipped = 2, .unreadable = 2}));
+  EXPECT_TRUE(summary(report).contains("2 entries"));
+}
+
 TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
   const std::pair<Annotations, Texts> cases[] = {
       {{clipping("loc:1-2", "It rained."), clipping("loc:2-3", "We stayed in.")}, {"It rained.", "We stayed in."}},
@@ -396,6 +424,8 @@ TEST_F(Capture, KnowsWhatIsStoredUnderOlderKeys) {
                         {"highlight:p（位置", {{"page", "（位置"}}, clipping("loc:73-74", "first")},
                         {"highlight:t0123456789abcdef", {}, clipping("loc:73-74", "first")},
                         {"highlight:p5", {{"page", "5"}}, clipping("loc:73-74", "first")},
+                        {"highlight:p5-5", {{"page", "5-5"}}, clipping("page:5", "first")},
+                        {"highlight:p5", {{"page", "5"}}, clipping("page:5-6", "first")},
                         {"bookmark:p（位置", {{"page", "（位置"}}, mark}};
   int number = 0;
   for (const auto& [key, location, read, added] : cases) {
