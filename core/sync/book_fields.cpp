@@ -17,6 +17,7 @@ namespace core::sync {
 namespace {
 
 constexpr std::size_t most_subjects = 40;
+constexpr int most_levels = 5;  // of a path of categories
 
 bool is_protection(const json::Value& value) { return value.text() && is_field_name(*value.text()); }
 
@@ -100,9 +101,14 @@ BookGenres book_genres(const model::EntityState& book, const std::vector<std::st
       const std::string_view subject = trim(text);
       if (subject.empty() || seen.size() == most_subjects || !seen.insert(genres::subject_key(subject)).second)
         continue;
-      const genres::Genre* genre = genres::genre_of(subject);
-      if (!genre) result.other_subjects.emplace_back(subject);
-      for (; genre; genre = genres::lookup(genres::fold(genre->parent))) found.insert(genre);
+      if (!genres::genre_of(subject)) result.other_subjects.emplace_back(subject);
+      std::string_view path = subject;  // "Fiction / Romance / Paranormal" is a romance, too
+      for (int level = 0; level < most_levels && !path.empty(); ++level) {
+        const genres::Genre* genre = genres::genre_of(path);
+        for (; genre; genre = genres::lookup(genres::fold(genre->parent))) found.insert(genre);
+        const std::size_t end = path.find_last_of("/>");
+        path = path.substr(0, end == path.npos ? 0 : end);
+      }
     }
   }
   const std::vector<std::string> hidden = members(book, "hidden_genres");

@@ -50,6 +50,9 @@ TEST(BookFields, SubjectsBecomeGenresWithTheirParents) {
   EXPECT_EQ(genres.genres, (Texts{"Epic Fantasy", "History"}));
   EXPECT_EQ(genres.hidden, Texts{"Fantasy"});
 
+  EXPECT_EQ(book_genres(book, {"Fiction / Romance / Paranormal", "Biography > Music"}, {}).genres,
+            (Texts{"Paranormal", "Romance", "Biography", "Arts", "Music"}));
+
   Texts many;
   for (int i = 0; i < 40; ++i) many.push_back("Subject " + std::to_string(i));
   EXPECT_EQ(book_genres(book, many, {"Poetry", "Subject 41"}).other_subjects, many);
