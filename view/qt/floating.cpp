@@ -3,7 +3,6 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
-#include <QMenu>
 #include <QPainter>
 #include <QScreen>
 #include <QWindow>
@@ -13,7 +12,9 @@
 
 namespace view {
 
-static constexpr int margin = 12;
+static constexpr char own_shadow[] = "shadow";
+
+static bool onWayland() { return QGuiApplication::platformName().startsWith("wayland"); }
 
 static xcb_connection_t* x11() {
   if (QGuiApplication::platformName() != "xcb") return nullptr;
@@ -28,7 +29,7 @@ static xcb_atom_t atomOf(xcb_connection_t* to, std::string_view name) {
 
 // On X11 a program that puts the windows together says so by owning a selection.
 static bool isComposited() {
-  if (QGuiApplication::platformName().startsWith("wayland")) return true;
+  if (onWayland()) return true;
   xcb_connection_t* const to = x11();
   if (!to) return false;
   const std::unique_ptr<xcb_get_selection_owner_reply_t, void (*)(void*)> owner(
@@ -36,16 +37,18 @@ static bool isComposited() {
   return owner && owner->owner != XCB_NONE;
 }
 
-int floatingMargin() { return isComposited() ? margin : 0; }
+int floatingMargin() { return isComposited() ? shadow_reach : 0; }
 
 // Some of those programs draw a shadow around every window but those that say how far their own reaches. Qt has made
 // the window when it tells that it shows. Who asks a widget for its window earlier, by `winId()`, makes Qt give one to
 // each widget beside it: a web page, and what lies above that and is never seen again.
 class OwnShadow final : public QObject {
   bool eventFilter(QObject* object, QEvent* e) override {
-    if (e->type() != QEvent::Show || e->spontaneous()) return false;
+    if (e->type() != QEvent::Show) return false;
     const auto& window = *static_cast<QWidget*>(object);
-    const std::vector<uint32_t> sides(4, uint32_t(std::lround(margin * window.devicePixelRatioF())));
+    if (!window.testAttribute(Qt::WA_TranslucentBackground)) return false;
+    const int reach = window.property(own_shadow).toInt();
+    const std::vector<uint32_t> sides(4, uint32_t(std::lround(reach * window.devicePixelRatioF())));
     xcb_change_property(x11(), XCB_PROP_MODE_REPLACE, xcb_window_t(window.internalWinId()),
                         atomOf(x11(), "_GTK_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 32, uint32_t(sides.size()),
                         sides.data());
@@ -53,11 +56,12 @@ class OwnShadow final : public QObject {
   }
 };
 
-void letShineThrough(QWidget& window) {
+void letShineThrough(QWidget& window, int shadow) {
+  window.setProperty(own_shadow, shadow);
   window.setWindowFlag(Qt::NoDropShadowWindowHint);
   window.setAttribute(Qt::WA_TranslucentBackground, isComposited());
-  static OwnShadow* const shadow = new OwnShadow;  // such windows may outlive static objects
-  if (x11() && window.testAttribute(Qt::WA_TranslucentBackground)) window.installEventFilter(shadow);
+  static OwnShadow* const own = new OwnShadow;  // such windows may outlive static objects
+  if (x11()) window.installEventFilter(own);
 }
 
 QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& contents) {
@@ -66,7 +70,7 @@ QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& c
   image.fill(0);
   {
     PainterCanvas canvas(image, scale, image.rect());
-    const double by = window.testAttribute(Qt::WA_TranslucentBackground) ? margin : 0;
+    const double by = window.testAttribute(Qt::WA_TranslucentBackground) ? shadow_reach : 0;
     const Shape shape = by > 0 ? rounded(floating_corner) : Shape{};
     const Rect card{by, by, window.width() - 2 * by, window.height() - 2 * by};
     if (by > 0) canvas.shadow(shape, card, {});
@@ -78,9 +82,21 @@ QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& c
   return image;
 }
 
-void popUp(QMenu& menu, QPoint corner) {
-  const QMargins& air = menu.contentsMargins();
-  menu.popup(corner - QPoint(air.left(), air.top()));
+const QWidget& outermostWindow(const QWidget& within) {
+  const QWidget* window = within.window();
+  while (window->parentWidget()) window = window->parentWidget()->window();
+  return *window;
+}
+
+QRect roomFor(const QWidget& host, QSize card) {
+  QRect room = host.screen()->availableGeometry();
+  if (!onWayland()) return room;
+  constexpr QMargins air(shadow_reach, shadow_reach, shadow_reach, shadow_reach);
+  const QRect window = outermostWindow(host).geometry().marginsRemoved(air);
+  room.moveCenter(window.center());
+  if (card.width() <= window.width()) room.setLeft(window.left()), room.setRight(window.right());
+  if (card.height() <= window.height()) room.setTop(window.top()), room.setBottom(window.bottom());
+  return room;
 }
 
 // --- Tooltips
@@ -107,10 +123,11 @@ void Tooltip::tell(QPoint below, const std::string& text, double text_size) {
   resize(int(block->size.w) + 2 * (side + air), int(block->size.h) + 2 * (above + air));
   picture_ =
       floatingCard(*this, [&](Canvas& canvas) { canvas.text(*block, {double(side + air), double(above + air)}); });
-  const QRect screen = parentWidget()->screen()->availableGeometry().adjusted(-air, -air, air, air);
+  const QRect room =
+      roomFor(*parentWidget(), size().shrunkBy(QMargins(air, air, air, air))).adjusted(-air, -air, air, air);
   QPoint at = below - QPoint(air, air);
-  if (at.y() + height() > screen.bottom()) at.ry() -= height() - 2 * air + pointer;
-  move(std::clamp(at.x(), screen.left(), std::max(screen.left(), screen.right() - width())), at.y());
+  if (at.y() + height() > room.bottom()) at.ry() -= height() - 2 * air + pointer;
+  move(std::clamp(at.x(), room.left(), std::max(room.left(), room.right() - width())), at.y());
   show();
 }
 

@@ -7,18 +7,20 @@
 
 #include "view/canvas.h"
 
-class QMenu;
-
 namespace view {
 
+inline constexpr int shadow_reach = 12;
 int floatingMargin();  // around the card, within its window: room for the shadow. 0 where nothing shines through
 
-// Before the window shows for the first time.
-void letShineThrough(QWidget&);
+// Before the window shows for the first time. `shadow`: how far the one that it paints itself reaches.
+void letShineThrough(QWidget&, int shadow = shadow_reach);
 // An empty one, as large as its window, in the theme of this moment.
 QImage floatingCard(const QWidget&, const std::function<void(Canvas&)>& contents = {});
 
-void popUp(QMenu&, QPoint corner);
+const QWidget& outermostWindow(const QWidget& within);
+// Where a card of this size may stand: on the screen. On Wayland only the desktop knows where that is, and moves what
+// would stand out of it, if only with its shadow; so there it is the outermost window, if that is large enough.
+QRect roomFor(const QWidget& host, QSize card);
 
 class Tooltip final : public QWidget {
  public:

@@ -30,7 +30,7 @@ static QRect inMiddle(const QRect& row, int x, int size) {
   return {x, row.y() + (row.height() - size) / 2, size, size};
 }
 static int airOf(const QWidget* menu) { return menu && menu->property(for_finger).toBool() ? 22 : 10; }
-static constexpr char look_of_item[] = "look", theme_of_menu[] = "theme";
+static constexpr char look_of_item[] = "look", theme_of_menu[] = "theme", corner_of_menu[] = "corner";
 
 class MenuStyle final : public QProxyStyle {
  public:
@@ -213,36 +213,52 @@ class FingerOnMenus final : public QObject {
   bool moves_ = false, passes_ = false;  // passes: the next event is our own
 };
 
-// Qt counts shadows as parts of their menus, and would let the menus overlap. And on Wayland only the desktop knows
-// where the screen ends, and what would stand out it pushes back over its menu, below the pointer: there a submenu
-// opens towards the middle of the window.
-class SubmenuBeside final : public QObject {
+// Qt counts shadows as parts of their menus, and would let the menus overlap. And it keeps them on a screen whose place
+// it doesn't know on Wayland.
+class MenuPlace final : public QObject {
  public:
   bool eventFilter(QObject* object, QEvent* e) override {
     if (e->type() != QEvent::Show) return false;
-    QMenu& below = *static_cast<QMenu*>(object);
-    const QWidget* host = below.parentWidget();
-    const QRect above = host->geometry();
-    while (qobject_cast<const QMenu*>(host)) host = host->parentWidget();
-    const bool on_wayland = QGuiApplication::platformName().startsWith("wayland");
-    const QRect room = on_wayland && host ? host->window()->geometry() : below.screen()->availableGeometry();
-    constexpr int overlap = 2;  // no gap closes it below the mouse
-    const int air = below.contentsMargins().left();
-    const int right = above.right() + 1 - 2 * air - overlap, left = above.left() - below.width() + 2 * air + overlap;
-    const bool fits = right + below.width() - air <= room.right() || left + air < room.left();
-    below.move(fits ? right : left, below.y());
+    QMenu& menu = *static_cast<QMenu*>(object);
+    const QMargins air = menu.contentsMargins();
+    const QSize card = menu.size().shrunkBy(air);
+    const QRect room = roomFor(menu, card);
+    const int lowest = std::max(room.top(), room.bottom() + 1 - card.height());
+    QPoint at = menu.property(corner_of_menu).toPoint();
+    if (const auto* around = qobject_cast<const QMenu*>(menu.parentWidget())) {
+      constexpr int overlap = 2;  // no gap closes it below the mouse
+      const QRect beside =
+          around->geometry().marginsRemoved(around->contentsMargins()).adjusted(overlap, 0, -overlap, 0);
+      const int left = beside.left() - card.width();
+      const bool fits = beside.right() + 1 + card.width() <= room.right() || left < room.left();
+      const int item = around->actionGeometry(menu.menuAction()).top() + around->pos().y();
+      const int first = menu.actionGeometry(menu.actions().value(0)).top() - air.top();
+      at = {fits ? beside.right() + 1 : left, std::min(item - first, lowest)};
+    } else {
+      at.setX(std::clamp(at.x(), room.left(), std::max(room.left(), room.right() + 1 - card.width())));
+      const int above = at.y() - card.height();
+      if (at.y() > lowest) at.setY(above < room.top() ? lowest : std::min(above, lowest));
+    }
+    menu.move(at - QPoint(air.left(), air.top()));
     return false;
   }
 };
 
+void popUp(QMenu& menu, QPoint corner) {
+  menu.setProperty(corner_of_menu, corner);
+  menu.popup(corner);
+}
+
 void styleMenu(QMenu& menu, double scale) {
   static MenuStyle* const style = new MenuStyle;  // menus may outlive static objects
   static FingerOnMenus* const finger = new FingerOnMenus;
+  static MenuPlace* const place = new MenuPlace;
   menu.setStyle(style);
   letShineThrough(menu);
   const int air = floatingMargin();
   menu.setContentsMargins(air, air, air, air);
   menu.installEventFilter(finger);
+  menu.installEventFilter(place);
   menu.setProperty(theme_of_menu, QVariant::fromValue(theme()));
   Font font = sansFont(Body);
   font.size *= scale;
@@ -276,7 +292,6 @@ static void describe(QAction& action, const MenuItem& item) {
 }
 
 void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
-  static SubmenuBeside* const beside = new SubmenuBeside;
   const QList<QAction*> old = menu.actions();
   bool alike = size_t(old.size()) == items.size();
   for (size_t i = 0; alike && i < items.size(); ++i)
@@ -303,7 +318,6 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
           below->setProperty(for_finger, menu.property(for_finger));
           styleMenu(*below, scale);
           below->setProperty(theme_of_menu, menu.property(theme_of_menu));
-          below->installEventFilter(beside);
         }
         action = menu.addMenu(below);
       }

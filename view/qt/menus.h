@@ -21,6 +21,7 @@ inline LastClick last_click;
 
 // `scale`: the reader's text size.
 void styleMenu(QMenu&, double scale);
+void popUp(QMenu&, QPoint corner);
 // Again while it is open: items that stay keep their place and highlight.
 void fillMenu(QMenu&, const std::vector<MenuItem>&, double scale);
 

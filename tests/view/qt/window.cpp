@@ -710,6 +710,44 @@ TEST(Window, APopoverWithNoRoomBelowNorAboveStaysOnTheScreen) {  // as on a phon
   EXPECT_TRUE(window.widget()->screen()->geometry().contains(QApplication::activePopupWidget()->geometry()));
 }
 
+TEST(Window, AMenuOpensAtThePointerAndAboveItAtTheFootOfTheScreen) {
+  const View items = Group({Button("Open", [] {}), Button("Share", [] {}), Button("Delete", [] {})});
+  Window window(Text("Emma").fill().contextMenu(items), {400, 300});
+  window.show();
+  QWidget& page = *window.widget();
+  page.move(100, page.screen()->geometry().bottom() + 1 - page.height());
+  settle();
+  for (const int y : {10, 290}) {
+    const QPoint at = page.mapToGlobal(QPoint(200, y));
+    QContextMenuEvent event(QContextMenuEvent::Mouse, {200, y}, at);
+    QCoreApplication::sendEvent(&page, &event);
+    settle();
+    QWidget* const menu = QApplication::activePopupWidget();
+    ASSERT_TRUE(menu);
+    const QRect card = menu->geometry().marginsRemoved(menu->contentsMargins());
+    EXPECT_EQ(card.left(), at.x());
+    EXPECT_EQ(y == 10 ? card.top() : card.bottom() + 1, at.y());
+    menu->close();
+    settle();
+  }
+}
+
+TEST(Window, AFormThatClosesTakesTheMenuOfItsFieldAlong) {
+  Prop<bool> form{true};
+  Prop<std::string> name{"Ada"};
+  Window window(Text("page").sheet(form.bind(), [&] { return Field(name.bind()).frame(200); }), {400, 300});
+  window.show();
+  settle();
+  QWidget* const field = QApplication::focusWidget();
+  ASSERT_TRUE(field);
+  QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, field->mapToGlobal(QPoint(5, 5)));
+  QCoreApplication::sendEvent(field, &event);
+  ASSERT_TRUE(QApplication::activePopupWidget());
+  form = false;
+  settle();
+  EXPECT_FALSE(sheetOf(window) || QApplication::activePopupWidget());
+}
+
 struct GrowingMenu {
   const Prop<bool>& all;
   Action second;
