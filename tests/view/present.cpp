@@ -138,6 +138,23 @@ TEST(Present, ASheetWithInputAsksBeforeItCloses) {
   EXPECT_EQ(w.closed, 2);
 }
 
+TEST(Present, DiscardingClosesASheetAsItsPageSaysByThen) {
+  Prop<bool> form{true};
+  Prop<int> page_now{1};
+  int closed_by = 0;
+  Probe page(Later{[&] {
+    const Binding<bool> shown{[&] { return form.get(); },
+                              [&, now = *page_now](bool on) { closed_by = now, form = on; }};
+    return Text("page").sheet(shown, [] { return Text("Typed").guardInput(true); });
+  }});
+  page.close();
+  page_now = 2;
+  page.settle();
+  page.sheet().press("Discard Changes");
+  EXPECT_EQ(closed_by, 2);
+  EXPECT_FALSE(page.hasSheet());
+}
+
 TEST(Present, WhatIsClosedTogetherStaysClosed) {
   Window w;
   Probe page(Window::Content{&w});

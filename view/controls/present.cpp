@@ -121,9 +121,8 @@ Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
     const auto& stack = window().shown_;
     const auto sheet =
         std::find_if(stack.begin(), stack.end(), [&](const auto& s) { return s->tree.get() == &host.tree; });
-    const Action close_sheet = [&its = *(*sheet)->host,
-                                f = presented(*(*sheet)->host, (*sheet)->what, (*sheet)->i).close] {
-      Tree::run(its, f);
+    const Action close_sheet = [this, &its = *(*sheet)->host, its_what = (*sheet)->what, its_i = (*sheet)->i] {
+      Tree::run(its, presented(its, its_what, its_i).close);  // as its page says by then
     };
     const auto discard = [&host, close_sheet] {
       const auto node = host.node;

@@ -399,6 +399,7 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
 // An element may have gone when a screen reader still asks for it.
 bool Speech::keeps(const Thing* thing) {
   surface.turn();
+  stale_ = true;  // what has only been evaluated anew says the same, with other actions
   update();
   return std::ranges::any_of(things_, [thing](const auto& each) { return each.second == thing; });
 }

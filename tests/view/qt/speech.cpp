@@ -118,6 +118,20 @@ TEST(Speech, ASliderHasANumberWhateverElseItSays) {
   EXPECT_EQ(heard("3½ stars"), "none: 3½ stars");
 }
 
+TEST(Speech, ASliderDoesWhatItsPageSaysByThen) {
+  Prop<int> step{1};
+  int stars = 0;
+  Window window(Later{[&] { return Text("★").adjust([&stars, by = *step] { stars += by; }, [] {}).label("Rating"); }},
+                {400, 300});
+  window.show();
+  settle();
+  QAccessibleInterface* const rating = QAccessible::queryAccessibleInterface(window.widget())->child(0);
+  step = 2;  // with the same words
+  settle();
+  rating->actionInterface()->doAction(QAccessibleActionInterface::increaseAction());
+  EXPECT_EQ(stars, 2);
+}
+
 TEST(Speech, LeavesTheWordsOfAPageToThePage) {
   struct Page : NativeObject {
     QWidget* made = nullptr;
