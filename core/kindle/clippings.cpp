@@ -237,14 +237,17 @@ std::optional<Location> expand_range(std::string_view place) {
   return Location{*first, last};
 }
 
+// In most languages it begins with a dash.
 bool is_facts(std::string_view line) {
-  return std::ranges::any_of(dashes, [&](std::string_view dash) { return line.starts_with(dash); });
+  if (std::ranges::any_of(dashes, [&](std::string_view dash) { return line.starts_with(dash); })) return true;
+  const std::size_t last = line.rfind('|');
+  return last != line.npos && parse_date(line.substr(last));
 }
 
 std::optional<Clipping> read_entry(Texts lines) {
   const auto has_text = [](std::string_view line) { return !core::trim(line).empty(); };
   const auto title = std::ranges::find_if(lines, has_text);
-  if (lines.end() - title < 2 || !is_facts(title[1]) || title[1].size() > longest_facts) return {};
+  if (lines.end() - title < 2 || title[1].size() > longest_facts || !is_facts(title[1])) return {};
 
   Clipping clipping{.title_line = skip(*title, {byte_order_mark})};
   Texts text(title + 2, lines.end());
@@ -296,8 +299,8 @@ Entries parse(std::string_view text) {
       continue;
     }
     // Where the Kindle lost its power, the next entry begins within one that has no end.
-    const bool may_begin = lines.size() > 1 && is_facts(line);
-    if (const std::size_t end = may_begin ? lines.back().find(byte_order_mark) : line.npos; end != line.npos) {
+    const std::size_t end = lines.size() > 1 ? lines.back().find(byte_order_mark) : line.npos;
+    if (end != line.npos && is_facts(line)) {
       const std::string_view last = lines.back();
       lines.back() = last.substr(0, end);
       end_entry();

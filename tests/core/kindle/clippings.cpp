@@ -76,6 +76,7 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
       {"- Clip This Article, a Note", "clip|||x;"},
       {"- סימון | 1", "unknown|||x;"},
       {"- Highlight Loc. 18446744073709551615-1", "highlight|loc:18446744073709551615||x;"},
+      {"• Highlight Loc. 73 | Added on Saturday, 12 March 2022 14:05:06", "highlight|loc:73|2022-03-12T14:05:06|x;"},
       {"Highlight without a dash", "unreadable|||;"},
   };
   for (const auto& [facts, expected] : cases) EXPECT_EQ(told(entry(facts, "x")), expected) << facts;
