@@ -39,7 +39,7 @@ static void run(TextCommand command, Field& field) {
     case TextCommand::redo: return field.redo();
     case TextCommand::cut: return field.cut();
     case TextCommand::copy: return field.copy();
-    case TextCommand::paste: return field.paste();
+    case TextCommand::paste: QMetaObject::invokeMethod(&field, "paste"); return;  // the field's own, which cleans it
     case TextCommand::select_all: return field.selectAll();
   }
 }

@@ -1,6 +1,10 @@
 #include "view/qt/editors.h"
 
+#include <QClipboard>
+#include <QDropEvent>
+#include <QGuiApplication>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QScrollBar>
 #include <QSignalBlocker>
@@ -15,14 +19,35 @@ namespace view {
 
 static const FieldOptions& optionsOf(const Element& e) { return e.find<FieldAttribute>()->options; }
 
+QString Editor::cleaned(const QString& text) const {
+  constexpr QChar next_line(0x85), no_width(0x200B), file_mark(0xFEFF);
+  QString kept;
+  bool parts = false;  // two words of a single line
+  for (qsizetype i = 0; i < text.size(); ++i) {
+    const QChar c = text[i];
+    if (c == '\r' && i + 1 < text.size() && text[i + 1] == '\n') continue;
+    const bool breaks =
+        (c >= '\n' && c <= '\r') || c == next_line || c == QChar::LineSeparator || c == QChar::ParagraphSeparator;
+    if (breaks && many_lines) {
+      kept += '\n';
+    } else if (breaks || c == '\t') {
+      parts = true;
+    } else if (c.category() != QChar::Other_Control && c != file_mark && (many_lines || c != no_width)) {
+      const bool apart = kept.isEmpty() || kept.back().isSpace() || c.isSpace();
+      if (std::exchange(parts, false) && !apart) kept += ' ';
+      kept += c;
+    }
+  }
+  return kept;
+}
+
 // --- A single line
 
-// What the view refuses is not typed. A pasted number may have brought its blanks, or the end of its line.
+// What the view refuses is not typed.
 class Accepting final : public QValidator {
  public:
   Accepting(QObject* parent, const Element& e) : QValidator(parent), field_(e) {}
   State validate(QString& text, int&) const override {
-    text = text.trimmed();
     const auto& accepts = optionsOf(field_).accepts;
     return !accepts || Tree::run(field_, accepts, text.toStdString()) ? Acceptable : Invalid;
   }
@@ -32,6 +57,7 @@ class Accepting final : public QValidator {
 };
 
 class LineEditor final : public QLineEdit, public Editor {
+  Q_OBJECT
  public:
   explicit LineEditor(QWidget* parent) : QLineEdit(parent), Editor(false) {
     setFrame(false);
@@ -49,7 +75,10 @@ class LineEditor final : public QLineEdit, public Editor {
     setText(text);
     if (!hasFocus()) rest();
   }
-  void correct(const QString& text) override { setText(text); }
+  QString cleaned(const QString& text) const override {
+    const QString kept = Editor::cleaned(text);
+    return validator() ? kept.trimmed() : kept;  // a number may have brought its blanks
+  }
   std::pair<int, int> marked() const override {
     if (hasSelectedText()) return {selectionStart(), selectionEnd()};
     return {cursorPosition(), cursorPosition()};
@@ -75,7 +104,29 @@ class LineEditor final : public QLineEdit, public Editor {
   }
   QMenu* menu() override { return createStandardContextMenu(); }
 
+  // In place of Qt's, which lets nobody see what comes. Menus call it by its name.
+  Q_SLOT void paste() { take(QClipboard::Clipboard); }
+
  protected:
+  void keyPressEvent(QKeyEvent* e) override {
+    if (!e->matches(QKeySequence::Paste)) return QLineEdit::keyPressEvent(e);
+    const bool selected = e->modifiers() == (Qt::ControlModifier | Qt::ShiftModifier);
+    take(selected ? QClipboard::Selection : QClipboard::Clipboard);
+  }
+  void mouseReleaseEvent(QMouseEvent* e) override {
+    if (e->button() != Qt::MiddleButton) return QLineEdit::mouseReleaseEvent(e);
+    deselect();
+    take(QClipboard::Selection);
+  }
+  void dropEvent(QDropEvent* e) override {
+    QMimeData text;
+    text.setText(cleaned(e->mimeData()->text()));
+    QDropEvent drop(e->position(), e->possibleActions(), &text, e->buttons(), e->modifiers());
+    drop.setDropAction(e->dropAction());
+    QLineEdit::dropEvent(&drop);
+    e->setDropAction(drop.dropAction());
+    e->setAccepted(drop.isAccepted());
+  }
   void focusInEvent(QFocusEvent* e) override {
     const auto left = std::exchange(left_, {});
     if (left && e->reason() != Qt::MouseFocusReason && !hasSelectedText()) {
@@ -90,6 +141,21 @@ class LineEditor final : public QLineEdit, public Editor {
   }
 
  private:
+  void take(QClipboard::Mode from) {
+    const QString text = cleaned(QGuiApplication::clipboard()->text(from));
+    if (text.isEmpty() || isReadOnly()) return;
+    if (!hasSelectedText()) endStep();
+    insert(text);
+    endStep();
+  }
+  // Undo takes back what follows, and then what was before. Qt ends a step where the cursor moves.
+  void endStep() {
+    const QSignalBlocker quiet(this);
+    const int at = cursorPosition();
+    setCursorPosition(at > 0 ? at - 1 : 1);
+    setCursorPosition(at);
+  }
+
   // Qt always shows the part of a text where the cursor is. Nobody is at work there now: it is read from its beginning.
   void rest() {
     const QSignalBlocker quiet(this);
@@ -172,13 +238,6 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
     const int now = std::min(at, int(text.size()));
     mark(now, now);
   }
-  void correct(const QString& text) override {
-    QTextCursor all(document());
-    all.joinPreviousEditBlock();
-    all.select(QTextCursor::Document);
-    all.insertText(text);
-    all.endEditBlock();
-  }
   std::pair<int, int> marked() const override { return {textCursor().selectionStart(), textCursor().selectionEnd()}; }
   void mark(int from, int to) override {
     QTextCursor cursor = textCursor();
@@ -207,6 +266,11 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
   void moveTo(double offset) override { verticalScrollBar()->setValue(int(offset / cursorRect().height())); }
 
  protected:
+  void insertFromMimeData(const QMimeData* from) override {
+    QMimeData text;
+    text.setText(cleaned(from->text()));
+    QPlainTextEdit::insertFromMimeData(&text);
+  }
   void inputMethodEvent(QInputMethodEvent* e) override {  // Qt shows the line on which the composed text begins
     QPlainTextEdit::inputMethodEvent(e);
     const QRect cursor = cursorRect();
@@ -251,3 +315,5 @@ Editor* makeEditor(QWidget* parent, bool many_lines) {
 }
 
 }  // namespace view
+
+#include "editors.moc"

@@ -29,7 +29,9 @@ class Editor {
 
   virtual QString written() const = 0;
   virtual void write(const QString&, bool can_be_undone) = 0;  // by the view
-  virtual void correct(const QString&) = 0;                    // undo takes it back with what was just typed
+  // What a paste, a drop or an input method brings, without what nobody could see to delete it: control characters, and
+  // in a single line the blanks that its breaks would leave at both ends.
+  virtual QString cleaned(const QString&) const;
   virtual std::pair<int, int> marked() const = 0;
   virtual void mark(int from, int to) = 0;
   virtual bool canUndo(bool redo) const = 0;

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QPainter>
 #include <QPointer>
 #include <QTimer>
@@ -92,7 +93,10 @@ static bool comesAgain(QWidget* field, const QInputMethodEvent& e) {
 
 class Cover final : public QWidget {
  public:
-  explicit Cover(SurfaceWidget& surface) : QWidget(&surface), surface_(surface) { setMouseTracking(true); }
+  explicit Cover(SurfaceWidget& surface) : QWidget(&surface), surface_(surface) {
+    setObjectName("cover");
+    setMouseTracking(true);
+  }
   const Element* native = nullptr;
 
  protected:
@@ -185,22 +189,8 @@ Natives::~Natives() {
     if (!n.widget) continue;
     n.widget->removeEventFilter(this);
     n.widget->disconnect(this);
-    delete n.widget;
+    delete std::exchange(n.widget, nullptr);
   }
-}
-
-// Without the control characters that come with a paste from other programs, which nobody could see to delete them.
-static QString visible(const QString& text, bool many_lines) {
-  QString kept;
-  for (const QChar c : text) {
-    if (c == '\n' || c == '\v' || c == '\f')
-      kept += many_lines ? '\n' : ' ';
-    else if (c == '\t')
-      kept += ' ';
-    else if (c.category() != QChar::Other_Control)
-      kept += c;
-  }
-  return kept;
 }
 
 // The page follows what is written in a field that is higher than the part of it in sight.
@@ -227,18 +217,7 @@ void Natives::followCursor(const Native& n) {
 void Natives::typed(Native& n) {
   if (writing_ || !n.element) return;
   followCursor(n);
-  Editor& editor = *n.editor;
-  const QString typed = editor.written();
-  const QString text = visible(typed, editor.many_lines);
-  if (text != typed) {
-    const int before = editor.marked().second;
-    const int at = std::min(int(visible(typed.left(before), editor.many_lines).size()), int(text.size()));
-    writing_ = true;
-    editor.correct(text);
-    writing_ = false;
-    editor.mark(at, at);
-  }
-  surface_.tree()->input().typed(*n.element, text.toStdString());
+  surface_.tree()->input().typed(*n.element, n.editor->written().toStdString());
 }
 
 void Natives::selected(Native& n) {
@@ -503,7 +482,17 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
             if (left.element == e && left.widget) describe(left);
         });
       return false;
-    case QEvent::InputMethod: return field && comesAgain(n->widget, *static_cast<QInputMethodEvent*>(event));
+    case QEvent::InputMethod: {
+      if (!field) return false;
+      auto& composed = *static_cast<QInputMethodEvent*>(event);
+      composed.setCommitString(n->editor->cleaned(composed.commitString()), composed.replacementStart(),
+                               composed.replacementLength());
+      return comesAgain(n->widget, composed);
+    }
+    case QEvent::DragEnter:  // files are for what lies below
+      if (!field || !mayBeFiles(*static_cast<QDragEnterEvent*>(event)->mimeData())) return false;
+      event->ignore();
+      return true;
     case QEvent::ContextMenu: {
       if (!field) return false;
       const auto& wish = *static_cast<QContextMenuEvent*>(event);

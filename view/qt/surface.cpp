@@ -48,8 +48,8 @@ static Qt::WindowFlags flagsOf(SurfaceKind kind) {
 SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
     : QWidget(parent, flagsOf(kind)),
       kind_(kind),
-      natives_(std::make_unique<Natives>(*this)),
-      speech_(std::make_unique<Speech>(*this)) {
+      speech_(std::make_unique<Speech>(*this)),
+      natives_(std::make_unique<Natives>(*this)) {
   clock_.start();
   setMouseTracking(true);
   setFocusPolicy(Qt::TabFocus);  // a click on a button leaves the focus in a field; Input moves it otherwise
@@ -105,11 +105,13 @@ void SurfaceWidget::follow(const Rect& beside) {
   const QSize size = card().size();
   const QPoint below =
       opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - size.width()) / 2), int(beside_.bottom() + 4)));
-  const QWidget& window = *opener_->window();
+  const QWidget& window = outermostWindow(*opener_);
   QRect room = opener_->screen()->availableGeometry();
   // On Wayland only the desktop knows where windows are, and keeps popovers on the screen.
   if (QGuiApplication::platformName().startsWith("wayland")) room.moveCenter(window.geometry().center());
-  const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
+  const int air = std::max(4, int(floatingMargin()));
+  const QRect inside =
+      room & window.geometry().adjusted(air, air, -air, -air);  // where it fits, it stays in its window
   if (size.width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
   if (size.height() <= inside.height() &&
       opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - size.height() > inside.top())
@@ -227,8 +229,9 @@ void SurfaceWidget::scrolled(const Rect& area, double dx, double dy) {
 void SurfaceWidget::refresh() {
   const double scale = scale_ > 0 ? scale_ : devicePixelRatioF();
   const QSize size(int(std::ceil(width() * scale)), int(std::ceil(height() * scale)));
+  const bool is_clear = testAttribute(Qt::WA_TranslucentBackground);
   if (kept_.size() != size || kept_.devicePixelRatio() != scale) {
-    kept_ = QImage(size, kind_ == SurfaceKind::popover ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    kept_ = QImage(size, is_clear ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     kept_.setDevicePixelRatio(scale);
     dirty_ = kept_.rect();
   }
@@ -238,14 +241,13 @@ void SurfaceWidget::refresh() {
   dirty_ = {};
   kept_.setDevicePixelRatio(1);
   for (const QRect& part : parts) {
-    if (kind_ == SurfaceKind::popover) {
+    if (is_clear) {
       QPainter clear(&kept_);
       clear.setCompositionMode(QPainter::CompositionMode_Clear);
       clear.fillRect(part, Qt::black);
     }
     PainterCanvas canvas(kept_, scale, part);
-    if (kind_ != SurfaceKind::popover)
-      canvas.fill({}, {0, 0, double(width()) + 1, double(height()) + 1}, ColorRole::paper);
+    if (!is_clear) canvas.fill({}, {0, 0, double(width()) + 1, double(height()) + 1}, ColorRole::paper);
     paint(*tree_, canvas);
   }
   kept_.setDevicePixelRatio(scale);
@@ -492,11 +494,13 @@ void SurfaceWidget::closeEvent(QCloseEvent* e) {
 
 // --- Drag and drop
 
-// What is still dragged is not read: that means to wait for the other program.
+// Browsers also give the address of a link as that of a file.
+bool mayBeFiles(const QMimeData& data) { return data.hasUrls() && !data.hasFormat("text/x-moz-url"); }
+
 static Drop dropOf(const QDropEvent& e, bool released) {
   const QMimeData& data = *e.mimeData();
   Drop drop{.at = pointOf(e.position())};
-  drop.type = data.hasUrls() ? "files" : "text";
+  drop.type = mayBeFiles(data) ? "files" : "text";
   if (released) {
     for (const QUrl& url : data.urls())
       if (url.isLocalFile()) drop.files.push_back(url.toLocalFile().toStdString());
@@ -583,7 +587,7 @@ QPoint SurfaceWidget::placeAbove(QSize menu, const QRect& window) {
   const int top = window.top() + std::max(gap, (window.height() - card.height() - gap - menu.height()) / 2);
   move(QPoint(window.center().x() - card.width() / 2, top) - card.topLeft());
   return {window.center().x() - menu.width() / 2,
-          std::min(top + card.height() + gap, window.bottom() - gap - menu.height())};
+          std::min(top + card.height() + gap, window.bottom() - shadow_reach - menu.height())};
 }
 
 static void dimBehind(QMenu& menu, QWidget& window) {

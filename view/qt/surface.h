@@ -10,6 +10,7 @@
 #include "view/tree.h"
 
 class QMenu;
+class QMimeData;
 class QTouchEvent;
 
 namespace view {
@@ -18,6 +19,9 @@ class Natives;
 class Speech;
 class Tooltip;
 class Veil;
+
+// What is still dragged is not read: that means to wait for the other program.
+bool mayBeFiles(const QMimeData&);
 
 class SurfaceWidget final : public QWidget, public Surface {
   Q_OBJECT
@@ -122,8 +126,8 @@ class SurfaceWidget final : public QWidget, public Surface {
   int clicks_ = 0;
   double last_click_ = -1;
   Point last_place_;
-  std::unique_ptr<Natives> natives_;
   std::unique_ptr<Speech> speech_;
+  std::unique_ptr<Natives> natives_;  // goes first: a field that ends may hand the focus on, which is told
   QMenu* menu_ = nullptr;
   Tooltip* tooltip_ = nullptr;
   bool menu_is_pressed_ = false;

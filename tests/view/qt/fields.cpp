@@ -2,8 +2,10 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDropEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPlainTextEdit>
 #include <QPointer>
@@ -91,23 +93,112 @@ TEST(Fields, ShortcutsWithDigitsHoldOnKeyboardsThatWriteThemWithShift) {
   EXPECT_EQ(smaller, 1);
 }
 
-TEST(Fields, APasteBringsNoCharactersThatNobodySeesAndCanBeTakenBack) {
-  Prop<std::string> line{"Sea"}, text{"Sea"};
-  Window window(VStack({Field(line.bind()), Field(text.bind(), {.from = 2, .to = 4})}), {400, 300});
+TEST(Fields, WhatComesFromOtherProgramsBringsNothingThatNobodySees) {
+  const struct {
+    const char *brought, *line, *lines;
+  } cases[] = {{": a\vb\tc\u0002d", ": a b cd", ": a\nb cd"},  // a word processor's line break, and a PDF's hyphen
+               {"by the sea\r\n", "by the sea", "by the sea\n"},
+               {"\t by \n\n sea ", " by  sea ", " by \n\n sea "},
+               {"a\u2029\u2028b\rc", "a b c", "a\n\nb\nc"},
+               {"\uFEFFann@example.org\u200B\n", "ann@example.org", "ann@example.org\u200B\n"},
+               {"\n", "", "\n"}};
+  Prop<std::string> line, text;
+  std::vector<std::string> seen;  // by the views
+  const auto noted = [&](Prop<std::string>& kept) {
+    return Binding<std::string>{[&] { return kept.get(); },
+                                [&](const std::string& now) { seen.push_back(now), kept = now; }};
+  };
+  Window window(VStack({Field(noted(line)), Field(noted(text), {.from = 2, .to = 4})}), {400, 300});
   window.show();
   settle();
-  QApplication::clipboard()->setText(": a\vb\tc\u0002d");  // a line break of a word processor, and a PDF's hyphen
-  for (QWidget* const field : {static_cast<QWidget*>(window.widget()->findChild<QLineEdit*>()),
-                               static_cast<QWidget*>(window.widget()->findChild<QPlainTextEdit*>())}) {
+  auto* const one = window.widget()->findChild<QLineEdit*>();
+  auto* const many = window.widget()->findChild<QPlainTextEdit*>();
+  const auto paste = [](QWidget*, const QString& brought) {
+    QApplication::clipboard()->setText(brought);
+    press(Qt::Key_V, "", Qt::ControlModifier);
+  };
+  const auto menu = [](QWidget* field, const QString& brought) {
+    QApplication::clipboard()->setText(brought);
+    QMetaObject::invokeMethod(field, "paste");  // as Qt's menu does
+  };
+  const auto drop = [](QWidget* field, const QString& brought) {
+    QMimeData data;
+    data.setText(brought);
+    QDragEnterEvent enter({9, 9}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QDropEvent drop({9, 9}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    auto* const lines = qobject_cast<QPlainTextEdit*>(field);
+    for (QEvent* event : std::initializer_list<QEvent*>{&enter, &drop})
+      QCoreApplication::sendEvent(lines ? lines->viewport() : field, event);
+  };
+  const auto compose = [](QWidget*, const QString& brought) {
+    QInputMethodEvent event;
+    event.setCommitString(brought);
+    QCoreApplication::sendEvent(QApplication::focusWidget(), &event);
+  };
+  for (const auto& c : cases)
+    for (const auto& bring : std::vector<std::function<void(QWidget*, QString)>>{paste, menu, drop, compose}) {
+      line = "", text = "";
+      settle();
+      seen.clear();
+      one->setFocus();
+      bring(one, c.brought);
+      settle();
+      EXPECT_EQ(seen, *c.line ? std::vector<std::string>{c.line} : std::vector<std::string>()) << c.brought;
+      many->setFocus();
+      bring(many, c.brought);
+      settle();
+      EXPECT_EQ(seen.back(), c.lines) << c.brought;
+    }
+}
+
+TEST(Fields, UndoTakesBackWhatWasPasted) {
+  Prop<std::string> line{"Sea"}, text{"Sea"};
+  int others = 0;
+  Window window(
+      VStack({Field(line.bind()), Field(text.bind(), {.from = 2, .to = 4})}).shortcut("Ctrl+Z", [&] { ++others; }),
+      {400, 300});
+  window.show();
+  settle();
+  QApplication::clipboard()->setText(": a\vb\n");
+  for (const auto& [field, kept, end] :
+       {std::tuple(static_cast<QWidget*>(window.widget()->findChild<QLineEdit*>()), &line, ": a b"),
+        std::tuple(static_cast<QWidget*>(window.widget()->findChild<QPlainTextEdit*>()), &text, ": a\nb\n")}) {
     field->setFocus();
     press(Qt::Key_End, "");
+    press(Qt::Key_S, "s");
     press(Qt::Key_V, "", Qt::ControlModifier);
     press(Qt::Key_E, "e");
+    std::vector<std::string> left{*kept};
+    for (int i = 0; i < 3; ++i) press(Qt::Key_Z, "", Qt::ControlModifier), left.push_back(*kept);
+    EXPECT_EQ(left,
+              (std::vector<std::string>{std::string("Seas") + end + "e", std::string("Seas") + end, "Seas", "Sea"}));
   }
-  EXPECT_EQ(*line, "Sea: a b cde");
-  EXPECT_EQ(*text, "Sea: a\nb cde");
-  for (int i = 0; i < 4; ++i) press(Qt::Key_Z, "", Qt::ControlModifier);
-  EXPECT_EQ(*text, "Sea");
+  EXPECT_EQ(others, 0);
+}
+
+TEST(Fields, FilesDroppedOnATextAreForTheWindow) {
+  Prop<std::string> line{"Dune"}, text{"On Arrakis"};
+  std::vector<std::string> taken;
+  const auto take = [&](const Drop& drop) {
+    taken.insert(taken.end(), drop.files.begin(), drop.files.end());
+    return true;
+  };
+  Window window(VStack({Field(line.bind()), Field(text.bind(), {.from = 2, .to = 4})}).fill().onDrop({"files"}, take),
+                {400, 300});
+  window.show();
+  settle();
+  QMimeData book;
+  book.setUrls({QUrl("file:///books/Dune.epub")});
+  book.setText("/books/Dune.epub");  // as GNOME's file manager adds
+  for (QWidget* const field : {static_cast<QWidget*>(window.widget()->findChild<QLineEdit*>()),
+                               window.widget()->findChild<QPlainTextEdit*>()->viewport()}) {
+    QDragEnterEvent enter({9, 9}, Qt::CopyAction, &book, Qt::LeftButton, {});
+    QDropEvent drop({9, 9}, Qt::CopyAction, &book, Qt::LeftButton, {});
+    for (QEvent* event : std::initializer_list<QEvent*>{&enter, &drop}) QCoreApplication::sendEvent(field, event);
+    settle();
+  }
+  EXPECT_EQ(taken, (std::vector<std::string>{"/books/Dune.epub", "/books/Dune.epub"}));
+  EXPECT_EQ(*line + *text, "DuneOn Arrakis");
 }
 
 TEST(Fields, UndoTakesBackAWordOrAPasteOfALongText) {
