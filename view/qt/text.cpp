@@ -480,7 +480,7 @@ class QtTypesetter final : public Typesetter {
       const int end = line.from + line.length;
       int from = end, to = end;
       if (end == 0 || end >= text.size()) continue;
-      if (!text[from - 1].isLetterOrNumber() || text[from].isSpace()) continue;
+      if (text[from - 1].isSpace() || text[from].isSpace()) continue;
       while (from > 0 && to - from <= longest && !text[from - 1].isSpace()) --from;
       while (to < text.size() && to - from <= longest && !text[to].isSpace()) ++to;
       if (to - from > longest) continue;

@@ -125,10 +125,13 @@ TEST(Text, ShrinksBeforeAWordBreaks) {
     EXPECT_EQ(line < one->size.h, shrinks) << text;
     EXPECT_EQ(block->cut, lines > 0) << text;
   }
-  // A comma stays with its word.
-  const double word = set("Mansfield", {}, {.size = 30})->size.w;
-  const auto block = set("Mansfield, a Park", {.width = word + 1}, {.size = 30});
-  EXPECT_LT(block->areas(0, 1)[0].h, set("x", {}, {.size = 30})->size.h);
+  // What belongs to a word stays with it.
+  for (const auto& [text, begins] : {std::pair("Mansfield, a Park", "Mansfield"),
+                                     {"Gardener's Tale", "Gardener'"},
+                                     {"Gardener’s Tale", "Gardener’"}}) {
+    const auto block = set(text, {.width = set(begins, {}, {.size = 30})->size.w + 1}, {.size = 30});
+    EXPECT_LT(block->areas(0, 1)[0].h, set("x", {}, {.size = 30})->size.h) << text;
+  }
 }
 
 TEST(Text, KeepsToItsLinesInEveryScript) {
