@@ -43,6 +43,7 @@ struct SendRequest {
     std::string former_id{};  // of the deleted book that was sent there, in whose place this one comes
   };
   std::optional<Original> original;
+  bool may_wait = false;  // to appear until `settle`
 };
 
 // What stays the same while a reader is open.
@@ -74,6 +75,9 @@ class Device {
   virtual model::SentBook send_book(SendRequest, const Report&, const core::Stop&) = 0;
   virtual model::SentBook replace_book(const model::DeviceBook&, SendRequest, const Report&, const core::Stop&);
   virtual void delete_book(const model::DeviceBook&, const core::Stop&) = 0;
+  // Behind the last of several books that were sent or removed: does what is done once for all of them. When it throws,
+  // the books that were `is_coming` are not there, but what was there before.
+  virtual void settle(const core::Stop&) {}
 
   virtual std::vector<model::DeviceCollection> collections(const core::Stop&);
   virtual void apply_collection(const model::DeviceCollection&, const core::Stop&);

@@ -191,6 +191,7 @@ class TimedDevice final : public Device {
     return call(stop, &Device::replace_book, book, std::move(request), Relay(report).report());
   }
   void delete_book(const DeviceBook& book, const Stop& stop) override { call(stop, &Device::delete_book, book); }
+  void settle(const Stop& stop) override { call(stop, &Device::settle); }
 
   std::vector<DeviceCollection> collections(const Stop& stop) override { return call(stop, &Device::collections); }
   void apply_collection(const DeviceCollection& collection, const Stop& stop) override {

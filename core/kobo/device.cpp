@@ -24,7 +24,7 @@ using devices::attempt, devices::DeviceError, devices::only_log, devices::Report
 using model::BookFormat, model::DeviceBook, model::DeviceBookState, model::DeviceMode, model::StorageId;
 
 constexpr std::string_view kobo_target = "qvl_kobo::device", upload_folder_name = "Quarrendel";
-constexpr std::uint64_t largest_converted = 256 << 20;
+constexpr std::uint64_t largest_converted = 256 << 20, room_to_wait = 256 << 20;
 
 constexpr const char* stopped_text =
     "the device stopped responding while its database was being written; unplug it and reconnect";
@@ -87,6 +87,7 @@ class KoboDevice final : public devices::Engine {
   std::vector<DeviceBook> list_books(std::optional<StorageId>, const Report&, const Stop&) override;
   model::SentBook send_book(devices::SendRequest, const Report&, const Stop&) override;
   void delete_book(const DeviceBook&, const Stop&) override;
+  void settle(const Stop&) override;
   std::vector<model::DeviceCollection> collections(const Stop& stop) override { return read(stop, shelves); }
   void apply_collection(const model::DeviceCollection&, const Stop&) override;
   std::vector<model::DeviceReadingState> reading_states(const Stop&) override;
@@ -112,7 +113,7 @@ class KoboDevice final : public devices::Engine {
   void expect_editable();
 
   void convert_to_kepub(devices::SendRequest& request, const Stop& stop);
-  void expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop);
+  bool expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop);
   void write_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id,
                     std::string_view image);
   void forget_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id);
@@ -128,7 +129,7 @@ class KoboDevice final : public devices::Engine {
   std::optional<WorkingCopy> copy_;  // always there in the full mode
   Covers covers_;
   DeviceMode mode_;
-  std::vector<Edit> edits_;
+  std::vector<Edit> edits_, coming_edits_;  // the latter of books whose files appear right behind the commit
   std::set<std::string> purged_;            // rows that the copy has until the commit
   std::vector<core::Id> queued_, written_;  // stored operations: those in `edits_`, and those to be acknowledged
   std::atomic<bool> has_failed_ = false;
@@ -248,7 +249,7 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
     convert_to_kepub(request, stop);
   const bool is_card = request.storage != StorageId::main;
   model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop,
-                               [&](const std::string& path) { expect_file(path, request, stop); });
+                               [&](const std::string& path) { return expect_file(path, request, stop); });
   sent.device_key = content_id_of(sent.path, is_card);
 
   const auto state = row(sent.device_key, stop);
@@ -266,32 +267,39 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
 
 // The reader takes a file of another size than it knows for another book, and drops the place and the marks. So its
 // database learns of the new file just before that is there, or at the eject where nobody has opened the book yet.
-// Where that can't be, the old file stays.
-void KoboDevice::expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop) {
+// Where that can't be, the old file stays. The whole database is written for it, so that of several books it is written
+// once, while there is room for the old files and the new ones. Gives whether the file may appear now.
+bool KoboDevice::expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop) {
   const std::string content_id = content_id_of(path, request.storage != StorageId::main);
-  if (purged_.contains(content_id)) return;
+  if (purged_.contains(content_id)) return true;
   std::optional<RowState> known;
   const bool can_tell = copy_ && attempt([&] { known = read(stop, row_state, content_id); });
-  if (can_tell && (!known || known->is_placeholder)) return;
+  if (can_tell && (!known || known->is_placeholder)) return true;
   if (!can_tell || !is_editable()) {
     if ((!can_tell || known->last_read) && storage(request.storage).files.try_stat(path))
       throw DeviceError::not_allowed(unsafe_update_text);
-    return;
+    return true;
   }
-  const std::size_t others = edits_.size();
-  edits_.push_back({content_id, SetFileSize{request.source->size()}});
+  std::vector<Edit>& edits = known->last_read ? coming_edits_ : edits_;
+  edits.push_back({content_id, SetFileSize{request.source->size()}});
   // The reader looks into a file that it knows no more.
   if (!request.metadata.title.empty())
-    edits_.push_back(
+    edits.push_back(
         {content_id, SetNames{request.metadata.title, core::joined(model::author_names(request.metadata), " & ")}});
-  if (!known->last_read) return;
-  try {
-    commit({});  // no stop may part the two
-  } catch (...) {
-    edits_.resize(others);
-    throw;
-  }
+  if (!known->last_read) return true;
+  const auto space = request.may_wait ? storage(request.storage).files.space() : std::nullopt;
+  if (space && space->available >= room_to_wait) return false;
+  commit({});  // no stop may part the two
   acknowledge();
+  return true;
+}
+
+void KoboDevice::settle(const Stop& stop) {
+  if (!coming_edits_.empty()) {
+    commit({});
+    acknowledge();
+  }
+  Engine::settle(stop);
 }
 
 void KoboDevice::convert_to_kepub(devices::SendRequest& request, const Stop& stop) {
@@ -436,7 +444,7 @@ void KoboDevice::commit_or_leave(const Stop& stop) {
   std::filesystem::remove(has_told, ignored);
 }
 
-void KoboDevice::commit(const Stop& stop) {
+void KoboDevice::commit(const Stop& stop) try {
   expect_editable();
   const Stall::Patience patience(stall_, stopped_text);
   const core::Clock& clock = context_.clock;
@@ -444,15 +452,22 @@ void KoboDevice::commit(const Stop& stop) {
     if (clock.now() - began >= Stall::long_limit)
       core::log(Level::error, kobo_target, "Kobo DB write-back timed out", {{"deadline", Stall::long_limit.count()}});
   });
+  std::vector<Edit> all = edits_;
+  std::ranges::copy(coming_edits_, std::back_inserter(all));
   try {
-    copy_->commit(edits_, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop);
+    copy_->commit(all, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop);
   } catch (...) {
     has_failed_ = true;
     throw;
   }
-  edits_.clear();
+  edits_.clear(), coming_edits_.clear();
   purged_.clear();
   std::ranges::copy(std::exchange(queued_, {}), std::back_inserter(written_));
+  show_coming();
+} catch (...) {
+  coming_edits_.clear();
+  for (devices::Storage& storage : storages_) storage.coming.clear();
+  throw;
 }
 
 // The reader has the changes, so a failure here is not the eject's. It is tried again at the close.

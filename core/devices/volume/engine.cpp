@@ -74,6 +74,7 @@ Engine::Engine(const VolumeOpening& opening, EngineParams params, Stall& stall, 
     const std::optional<std::string> storage_id = attach(id, volume, stop);
     if (id == StorageId::main)
       info_.stable_id = stable_id(context_.id_key, profile.id, lasting_name(opening.usb, storage_id, volume));
+    recall_notes(storage(id), stop);
   }
   present(StorageId::main);  // one that has gone meanwhile would pass for read-only
 }
@@ -104,6 +105,7 @@ void Engine::add_storage(StorageId id, const usb::VolumeInfo& volume, const core
   remove_storage(id, stop);
   present(StorageId::main);
   attach(id, probed(volume), stop);
+  recall_notes(storage(id), stop);
 }
 
 void Engine::remove_storage(StorageId id, const core::Stop&) {
@@ -117,7 +119,6 @@ std::optional<std::string> Engine::connect(Storage& storage, const core::Stop& s
   storage.placed = BooksCache::load(storage.files);
   if (!storage.read_only) {
     cleanup_temps(storage.files, stop);
-    settle_notes(storage, stop);
     const auto uuid = calibre_store_uuid(storage.files.read_small(calibre_file("driveinfo")).value_or(""));
     try {
       return StorageState::connect(storage.files, storage.id, uuid, context_.clock).storage_id;
@@ -180,11 +181,19 @@ void Engine::delete_book(const model::DeviceBook& book, const core::Stop& stop) 
   if (storage.layout.subdirs != Subdirs::no)
     only_log(log_target, "emptied folder not removed", [&] { prune(storage, folder_of(book.path)); });
   forget_listed(storage.id, book.path);
+  const bool must_save = must_save_notes(storage);
   storage.placed.remove(book.path);
-  only_log(log_target, "device cache write failed", [&] { storage.placed.save(storage.files, context_.clock); });
+  ++storage.unsaved;
+  if (must_save) save_notes(storage);
 }
 
-void Engine::flush(const core::Stop&) {
+void Engine::settle(const core::Stop&) {
+  for (Storage& storage : storages_)
+    if (storage.unsaved > 0) save_notes(storage);
+}
+
+void Engine::flush(const core::Stop& stop) {
+  Engine::settle(stop);
   for (Storage& storage : storages_) attempt([&] { storage.files.sync_folder(""); });
 }
 

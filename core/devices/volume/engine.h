@@ -34,6 +34,12 @@ struct EngineParams {
   bool hidden_calibre_files = false;
 };
 
+// A whole file on the reader that only lacks its name.
+struct ComingBook {
+  CachedBook note;
+  std::unique_ptr<StreamWriter> file;
+};
+
 struct Storage {
   model::StorageId id{};
   std::string label;
@@ -41,6 +47,9 @@ struct Storage {
   bool read_only = false;
   VolumeFiles files;
   BooksCache placed;
+  std::vector<ComingBook> coming{};
+  std::size_t unsaved = 0;           // changes of `placed` that the reader's own notes lack
+  std::vector<CachedBook> latest{};  // of these, the books that came, which this computer has noted
 };
 
 // What all readers that mount as a disk have in common. A driver derives from it, adds `capabilities` and `send_book`,
@@ -55,7 +64,8 @@ class Engine : public Device {
   std::vector<model::DeviceBook> list_books(std::optional<model::StorageId>, const Report&, const core::Stop&) override;
   std::unique_ptr<BookSource> read_book(const model::DeviceBook&, const core::Stop&) override;
   void delete_book(const model::DeviceBook&, const core::Stop&) override;  // with its sidecars and emptied folders
-  void flush(const core::Stop&) override;                                  // never fails
+  void settle(const core::Stop&) override;                                 // never fails, as the next
+  void flush(const core::Stop&) override;
   void mark_ejected() override { ejected_ = true; }
 
  protected:
@@ -78,9 +88,11 @@ class Engine : public Device {
   // library has the book, unless it has changed since.
   bool has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop);
   // Writes the book to the request's storage at `path`, or beside it when another book has that name, unless it is
-  // there already. `at_last` gets its path just before the whole file appears there, and keeps it away by throwing.
+  // there already. `at_last` gets its path when the whole file is to appear there. It keeps it away by throwing, and
+  // lets it wait for `show_coming` by false.
   model::SentBook place(const SendRequest& request, std::string_view path, const Report& report, const core::Stop& stop,
-                        const std::function<void(const std::string&)>& at_last = {});
+                        const std::function<bool(const std::string&)>& at_last = {});
+  void show_coming();
 
   const OpenContext context_;
   const EngineParams params_;
@@ -89,14 +101,22 @@ class Engine : public Device {
   std::list<Storage> storages_;  // by id; each stays in its place while cards come and go
 
  private:
-  static constexpr std::string_view log_target = "qvl_devices::msc::device";
+  static constexpr std::string_view log_target = "qvl_devices::msc::device", not_saved = "device cache write failed";
 
   VolumeFiles files_of(const usb::VolumeInfo& volume) const;
   usb::VolumeInfo probed(usb::VolumeInfo volume) const;
   std::optional<std::string> attach(model::StorageId id, const usb::VolumeInfo& volume, const core::Stop& stop);
   std::optional<std::string> connect(Storage& storage, const core::Stop& stop);
-  // Of a book whose update was cut off, the old file and the new one are noted. Only the one that is there stays so.
-  void settle_notes(Storage& storage, const core::Stop& stop) const;
+  std::exception_ptr show(Storage& storage, std::vector<ComingBook> books);  // gives the last failure
+
+  // The notes of all placed books are one file on the reader. Written with each of them, it would cost more the more
+  // there are. So it is written once enough has changed, and at the end of a send; this computer knows the rest.
+  static bool must_save_notes(const Storage& storage);  // with the next change
+  static std::string notes_key(const Storage& storage);
+  void note_coming(Storage& storage, const CachedBook& book);
+  void note_placed(Storage& storage, CachedBook book, std::string_view warning = not_saved);
+  void save_notes(Storage& storage, std::string_view warning = not_saved);
+  void recall_notes(Storage& storage, const core::Stop& stop);
   std::string calibre_file(std::string_view name) const;
   std::optional<model::BookMetadata> embedded_metadata(Storage& storage, const ScannedFile& file);
   void forget_listed(model::StorageId id, std::string_view path) const;

@@ -249,7 +249,9 @@ void VolumeFiles::put(std::string_view path, std::string_view bytes, const core:
   make_folders(folder_of(path));
   StreamWriter writer(*this, std::string(path));
   writer.write(bytes);
-  writer.commit(bytes.size());
+  writer.finish(bytes.size());
+  writer.take_name();
+  writer.check_placed();
 }
 
 void VolumeFiles::remove(std::string_view path, const core::Stop&) {
@@ -348,23 +350,28 @@ StreamWriter::StreamWriter(VolumeFiles& files, std::string path)
 }
 
 StreamWriter::~StreamWriter() {
-  if (!output_) return;
+  if (has_name_) return;
   output_.reset();
   attempt([&] { files_.remove_file(temporary_); });
 }
 
-void StreamWriter::commit(std::uint64_t expected_size, const core::Stop& stop, const std::function<void()>& at_last) {
-  const std::string expected = std::to_string(expected_size);
+void StreamWriter::finish(std::uint64_t expected_size) {
   output_->finish();
   if (output_->written() != expected_size)
-    throw DeviceError::io("short write: " + std::to_string(output_->written()) + " of " + expected + " bytes");
-  core::check(stop);
-  if (at_last) at_last();
+    throw DeviceError::io("short write: " + std::to_string(output_->written()) + " of " +
+                          std::to_string(expected_size) + " bytes");
+}
+
+void StreamWriter::take_name() {
   files_.rename(temporary_, path_);
-  output_.reset();
+  has_name_ = true;
+}
+
+void StreamWriter::check_placed() {
   files_.sync_folder(folder_of(path_));
   const std::uint64_t size = files_.stat(path_).value_or(FileStat()).size;
-  if (size != expected_size) throw DeviceError::io("size after rename " + std::to_string(size) + " != " + expected);
+  if (size != output_->written())
+    throw DeviceError::io("size after rename " + std::to_string(size) + " != " + std::to_string(output_->written()));
 }
 
 bool probe_writable(VolumeFiles& files) {

@@ -134,16 +134,18 @@ class StreamWriter {
  public:
   StreamWriter(VolumeFiles& files, std::string path);  // its folder must be there
   StreamWriter(const StreamWriter&) = delete;
-  ~StreamWriter();  // without commit nothing is left
+  ~StreamWriter();  // without its name nothing is left
 
   void write(std::string_view bytes) { output_->write(bytes); }
-  // `at_last` runs just before the file takes its name, which it does not when that throws. A stop counts until then.
-  void commit(std::uint64_t expected_size, const core::Stop& stop = {}, const std::function<void()>& at_last = {});
+  void finish(std::uint64_t expected_size);  // behind it only the name is missing
+  void take_name();
+  void check_placed();  // that it is there to stay
 
  private:
   VolumeFiles& files_;
   const std::string path_, temporary_;
-  std::optional<VolumeFiles::Output> output_;  // until the file has its name
+  std::optional<VolumeFiles::Output> output_;
+  bool has_name_ = false;
 };
 
 bool probe_writable(VolumeFiles& files);

@@ -4,6 +4,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/devices/volume/engine.h"
+#include "core/json/codec.h"
 
 namespace devices {
 namespace {
@@ -48,6 +49,13 @@ std::string hash_of(VolumeFiles& files, const std::string& path, const core::Sto
 bool has_content(VolumeFiles& files, const std::string& path, const CachedBook& book, const core::Stop& stop) {
   const auto facts = files.stat(path);
   return facts && facts->size == book.size && hash_of(files, path, stop) == book.blake3;
+}
+
+// Those of files that are coming stand beside those of the files that they replace.
+BooksCache notes_of(const Storage& storage) {
+  BooksCache notes = storage.placed;
+  for (const ComingBook& coming : storage.coming) notes.books.push_back(coming.note);
+  return notes;
 }
 
 // Two editions can share title and author, so these decide only where an id is lacking.
@@ -109,9 +117,7 @@ model::SentBook choose_place(Storage& storage, std::string_view wanted, const Ca
   throw DeviceError::io("no free name");
 }
 
-void write_book(VolumeFiles& files, const std::string& path, BookSource& source, const Report& report,
-                const core::Stop& stop, const std::function<void(const std::string&)>& at_last) {
-  StreamWriter writer(files, path);
+void write_book(StreamWriter& writer, BookSource& source, const Report& report, const core::Stop& stop) {
   for (std::uint64_t done = 0;;) {
     if (report) report(done, source.size());
     core::check(stop);
@@ -120,10 +126,8 @@ void write_book(VolumeFiles& files, const std::string& path, BookSource& source,
     writer.write(chunk);
     done += chunk.size();
   }
-  writer.commit(source.size(), stop, [&] {
-    if (at_last) at_last(path);
-  });
-  if (report) report(source.size(), source.size());
+  writer.finish(source.size());
+  core::check(stop);
 }
 
 }  // namespace
@@ -143,16 +147,73 @@ std::string Engine::upload_folder(Storage& storage) {
   return "";
 }
 
-void Engine::settle_notes(Storage& storage, const core::Stop& stop) const {
-  std::map<std::string, int> notes;
-  for (const CachedBook& book : storage.placed.books) ++notes[path_key(book.rel_path)];
-  const auto settled = std::erase_if(storage.placed.books, [&](const CachedBook& book) {
-    bool is_there = true;  // or can't be read now
-    if (notes[path_key(book.rel_path)] > 1)
-      attempt([&] { is_there = has_content(storage.files, book.rel_path, book, stop); });
-    return !is_there;
+bool Engine::must_save_notes(const Storage& storage) {
+  constexpr std::size_t part = 16, most = 64;
+  return std::max(storage.unsaved, storage.latest.size()) >= std::min(storage.placed.books.size() / part, most);
+}
+
+std::string Engine::notes_key(const Storage& storage) { return std::string(storage_name(storage.id)) + ":notes"; }
+
+// Before it is placed, and beside the file that it replaces, so that one knows whose file is there wherever this ends.
+void Engine::note_coming(Storage& storage, const CachedBook& book) {
+  const bool must_save = must_save_notes(storage);
+  storage.latest.push_back(book);
+  if (context_.listing_cache)
+    context_.listing_cache->put(info_.stable_id, notes_key(storage), json::encode(storage.latest));
+  if (!must_save) return;
+  only_log(log_target, "book not noted before it is placed", [&] {
+    BooksCache all = notes_of(storage);
+    all.books.push_back(book);
+    all.save(storage.files, context_.clock);
   });
-  if (settled > 0) attempt([&] { storage.placed.save(storage.files, context_.clock); });
+}
+
+void Engine::note_placed(Storage& storage, CachedBook book, std::string_view warning) {
+  if (const auto facts = storage.files.try_stat(book.rel_path); facts && facts->modified)
+    book.mtime_utc = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(*facts->modified).count());
+  const bool must_save = must_save_notes(storage);
+  storage.placed.upsert(std::move(book));
+  ++storage.unsaved;
+  if (must_save) save_notes(storage, warning);
+}
+
+void Engine::save_notes(Storage& storage, std::string_view warning) {
+  only_log(log_target, warning, [&] {
+    notes_of(storage).save(storage.files, context_.clock);
+    storage.unsaved = 0;
+    storage.latest.clear();
+    if (context_.listing_cache) context_.listing_cache->remove(info_.stable_id, notes_key(storage));
+  });
+}
+
+// Those of this computer, too. Of a book whose update was cut off, the old file and the new one are noted. Only the one
+// that is there stays so.
+void Engine::recall_notes(Storage& storage, const core::Stop& stop) {
+  std::vector<CachedBook>& books = storage.placed.books;
+  const auto text =
+      context_.listing_cache ? context_.listing_cache->get(info_.stable_id, notes_key(storage)) : std::nullopt;
+  json::Error unread;
+  if (text && json::decode(*text, storage.latest, unread)) {
+    std::erase_if(storage.latest, [&](const CachedBook& note) {
+      const auto is_it = [&](const CachedBook& book) {
+        return book.rel_path == note.rel_path && book.blake3 == note.blake3;
+      };
+      const auto file = storage.files.try_stat(note.rel_path);
+      return !file || file->size != note.size || std::ranges::any_of(books, is_it);
+    });
+    std::ranges::copy(storage.latest, std::back_inserter(books));
+  }
+  if (storage.read_only) return;
+
+  std::map<std::string, int> notes;
+  for (const CachedBook& book : books) ++notes[path_key(book.rel_path)];
+  storage.unsaved = storage.latest.size() + std::erase_if(books, [&](const CachedBook& book) {
+                      bool is_there = true;  // or can't be read now
+                      if (notes[path_key(book.rel_path)] > 1)
+                        attempt([&] { is_there = has_content(storage.files, book.rel_path, book, stop); });
+                      return !is_there;
+                    });
+  if (storage.unsaved > 0) save_notes(storage);
 }
 
 bool Engine::has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop) {
@@ -163,7 +224,7 @@ bool Engine::has_older_copy(const SendRequest& request, const model::BookFormat&
 }
 
 model::SentBook Engine::place(const SendRequest& request, std::string_view path, const Report& report,
-                              const core::Stop& stop, const std::function<void(const std::string&)>& at_last) {
+                              const core::Stop& stop, const std::function<bool(const std::string&)>& at_last) {
   Storage& storage = writable(request.storage);
   CachedBook book{.size = request.source->size(),
                   .blake3 = core::hex(request.blake3),
@@ -184,27 +245,54 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   note_original(storage, request, stop);
   model::SentBook sent = choose_place(storage, path, book, stop);
   sent.device_key = key_of(storage.id, sent.path);
-  if (!sent.already_present) {
-    forget_listed(storage.id, sent.path);  // FAT counts time in steps of two seconds
-    // Noted before, beside the file that it replaces, so that the reader tells whose file is there wherever this ends.
-    book.rel_path = sent.path;
-    only_log(log_target, "book not noted before it is placed", [&] {
-      BooksCache both = storage.placed;
-      both.books.push_back(book);
-      both.save(storage.files, context_.clock);
-    });
-    write_book(storage.files, sent.path, *request.source, report, stop, at_last);
+  book.rel_path = sent.path;
+  book.sent_at = core::utc_text(context_.clock.unix_ms() / 1000);
+  if (sent.already_present) {
+    note_placed(storage, std::move(book));
+    return sent;
   }
 
-  book.rel_path = sent.path;
-  if (const auto facts = storage.files.try_stat(sent.path); facts && facts->modified)
-    book.mtime_utc = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(*facts->modified).count());
-  book.sent_at = core::utc_text(context_.clock.unix_ms() / 1000);
-  storage.placed.upsert(std::move(book));
-  only_log(log_target,
-           sent.already_present ? "device cache write failed" : "device cache write failed after placing the book",
-           [&] { storage.placed.save(storage.files, context_.clock); });
+  forget_listed(storage.id, sent.path);  // FAT counts time in steps of two seconds
+  note_coming(storage, book);
+  std::vector<ComingBook> coming;
+  coming.push_back({std::move(book), std::make_unique<StreamWriter>(storage.files, sent.path)});
+  write_book(*coming[0].file, *request.source, report, stop);
+  sent.is_coming = at_last && !at_last(sent.path);
+  if (sent.is_coming)
+    storage.coming.push_back(std::move(coming[0]));
+  else if (const auto failure = show(storage, std::move(coming)))
+    std::rethrow_exception(failure);
+  if (report) report(request.source->size(), request.source->size());
   return sent;
+}
+
+// All names in one go, and only then what takes longer.
+std::exception_ptr Engine::show(Storage& storage, std::vector<ComingBook> books) {
+  std::exception_ptr failure;
+  const auto each = [&](const auto& step) {
+    for (ComingBook& book : books) {
+      if (!book.file) continue;
+      try {
+        step(book);
+      } catch (const DeviceError&) {
+        failure = std::current_exception();
+        book.file.reset();
+      }
+    }
+  };
+  each([](ComingBook& book) { book.file->take_name(); });
+  each([&](ComingBook& book) {
+    book.file->check_placed();
+    note_placed(storage, std::move(book.note), "device cache write failed after placing the book");
+  });
+  return failure;
+}
+
+void Engine::show_coming() {
+  std::exception_ptr failure;
+  for (Storage& storage : storages_)
+    if (const auto one = show(storage, std::exchange(storage.coming, {}))) failure = one;
+  if (failure) std::rethrow_exception(failure);
 }
 
 }  // namespace devices

@@ -42,9 +42,15 @@ void DeviceJob::check() const {
   core::check(caller_);
 }
 
-void DeviceJob::read_storages() {
+void DeviceJob::settle() {
+  const core::Stop stop = reader().gone_.get_token();  // also for a caller who has cancelled
   try {
-    auto storages = device().storages(reader().gone_.get_token());  // also for a caller who has cancelled
+    device().settle(stop);
+  } catch (const std::exception& failure) {
+    core::log(core::Level::warn, devices_log, "a reader did not settle", {{"error", failure}});
+  }
+  try {
+    auto storages = device().storages(stop);
     reader().known.lock()->storages = std::move(storages);
   } catch (const std::exception& failure) {
     core::log(core::Level::debug, "qvl_core::devices", "storages unavailable", {{"error", failure}});

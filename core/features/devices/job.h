@@ -33,8 +33,8 @@ class DeviceJob {
       return work();
     } catch (...) { settle_error(); }
   }
-  void check() const;    // between two books: throws one of these two, or nothing
-  void read_storages();  // anew, after their free space has changed; never fails
+  void check() const;  // between two books: throws one of these two, or nothing
+  void settle();       // behind changes: the reader settles, and tells its free space anew; never fails
 
  private:
   struct Ticket {

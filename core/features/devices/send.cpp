@@ -22,6 +22,7 @@ using model::BookFormat;
 using Phase = model::Progress::Phase;
 
 constexpr std::uint64_t largest_cover = 32 << 20;
+constexpr std::uint64_t most_coming = 64 << 20;  // bytes of books that a pulled cable may cost
 
 std::string converted(const LibraryFile& file, const BookFormat& to, const DeviceReport& report,
                       const core::Stop& stop) try {
@@ -108,7 +109,7 @@ template <class Work>
 auto with_new_listing(DeviceService& service, const std::shared_ptr<OpenDevice>& reader, DeviceJob& job,
                       const Work& work) {
   const auto look = [&service](DeviceJob& job) {
-    job.read_storages();
+    job.settle();
     devices::only_log("qvl_core::devices", "device not listed after a send", [&] { list_books(service, job, {}); });
   };
   try {
@@ -168,10 +169,11 @@ model::SentBook send_new(DeviceJob& job, devices::SendRequest request, const dev
   }
 }
 
-// Over the old copy where that can be replaced and is no file that somebody else has put there, else beside it.
+// Over the old copy where that can be replaced and is no file that somebody else has put there, else beside it. A link
+// of a book that is there only when the reader has settled goes to `coming`.
 model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& book,
                              const std::optional<model::DeviceBook>& old, bool is_own,
-                             const devices::SendRequest& request, const devices::Report& report) {
+                             const devices::SendRequest& request, const devices::Report& report, DeviceLinks& coming) {
   const std::string& reader = job.reader().info.stable_id;
   const model::Capabilities can = job.device().capabilities();
   if (old && is_own && can.replace_books) {
@@ -183,7 +185,10 @@ model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& b
   }
   const model::SentBook sent =
       old ? job.device().send_book(request, report, job.stop()) : send_new(job, request, report);
-  service.store.save_link(reader, sent.device_key, {book, request.metadata});
+  if (sent.is_coming)
+    coming[sent.device_key] = {book, request.metadata};
+  else
+    service.store.save_link(reader, sent.device_key, {book, request.metadata});
   // Where only a file's name tells of its book, a new title has made another file. The old one goes as it was sent; a
   // reader may have written notes into it since.
   if (old && !can.read_books && old->device_key != sent.device_key) {
@@ -196,8 +201,8 @@ model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& b
 // `copy` is what is known to be on the reader. It stays when nothing has changed.
 model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, service::Account& account, const Id& book,
                                   const model::BookDevicePresence* copy, const MatchedListing& listing,
-                                  model::StorageId storage, const DeviceReport& report,
-                                  const devices::Report& of_book) {
+                                  model::StorageId storage, const DeviceReport& report, const devices::Report& of_book,
+                                  DeviceLinks& coming) {
   OpenDevice& reader = job.reader();
   auto old = copy ? listed_book(reader, *copy->device_key) : std::nullopt;
   if (old && model::edit_access(*old, reader.info.kind)) old.reset();
@@ -209,7 +214,8 @@ model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, servic
 
   devices::SendRequest request = prepare_file(job, account, book, old, storage, report);
   if (former) request.original->former_id = former.text();
-  return put(service, job, book, old, old && listing.is_own(*old), request, of_book);
+  request.may_wait = true;
+  return put(service, job, book, old, old && listing.is_own(*old), request, of_book, coming);
 }
 
 // What went wrong with one book. Throws what ends the job for all.
@@ -252,6 +258,17 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
   take_in_first(service, job, account, replaced);
   return with_new_listing(service, reader, job, [&] {
     std::vector<model::DeviceSendOutcome> outcomes;
+    DeviceLinks coming;
+    std::uint64_t coming_size = 0;
+    const auto settle = [&] {
+      if (!coming.empty() && report) report({Phase::finishing, 0, {}});
+      const auto problem = problem_with(job, [&] { job.device().settle(job.stop()); });
+      for (model::DeviceSendOutcome& outcome : outcomes)
+        if (problem && coming.contains(outcome.device_key.value_or("")))
+          outcome = {.book_id = outcome.book_id, .problem = problem};
+      if (!problem) service.store.save_links(reader->info.stable_id, coming);
+      coming.clear(), coming_size = 0;
+    };
     for (const Id& book : books) {
       // A book counts as its file in the library does, whatever a conversion makes of it.
       const std::uint64_t size = sizes[outcomes.size()];
@@ -264,10 +281,12 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
       outcome.problem = problem_with(job, [&] {
         const auto copy = copies.find(book);
         outcome = send_one(service, job, *account, book, copy == copies.end() ? nullptr : &copy->second, listing,
-                           storage, report, of_book);
+                           storage, report, of_book, coming);
       });
       done += size;
+      if (!coming.empty() && (coming_size += size) >= most_coming) settle();
     }
+    settle();
     return outcomes;
   });
 }
@@ -289,8 +308,10 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
   take_in_first(service, job, account, {*old});
   const bool is_own = MatchedListing(service, *reader, *account, job.stop()).is_own(*old);
   return with_new_listing(service, reader, job, [&] {
-    return job.run(
-        [&] { return put(service, job, book, old, is_own, request, reporting(report, Phase::transferring)); });
+    return job.run([&] {
+      DeviceLinks none;
+      return put(service, job, book, old, is_own, request, reporting(report, Phase::transferring), none);
+    });
   });
 }
 
@@ -316,7 +337,7 @@ std::vector<model::DeviceDeleteFailure> delete_books(DeviceService& service, con
       for (const std::string& key : gone) known->progress.erase(key);
     }
     service.changed();
-    job.read_storages();
+    job.settle();
   };
 
   std::vector<model::DeviceDeleteFailure> failures;

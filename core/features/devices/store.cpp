@@ -169,14 +169,19 @@ void DeviceStore::complete_links(const std::string& device, const std::vector<mo
   });
 }
 
-void DeviceStore::save_link(const std::string& device, const std::string& device_key, const DeviceLink& link) {
-  const auto sent = link.sent ? std::optional(json::encode(*link.sent)) : std::nullopt;
-  only_log(devices_log, "device link not saved", [&] {
+void DeviceStore::save_links(const std::string& device, const DeviceLinks& links) {
+  if (links.empty()) return;
+  only_log(devices_log, "device links not saved", [&] {
     with_database([&](core::Database& database) {
-      database.run(
-          "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title, sign) "
-          "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
-          device, device_key, link.book_id.text(), sent, link.size, link.title, static_cast<int>(link.sign));
+      core::Transaction all(database);
+      for (const auto& [device_key, link] : links) {
+        const auto sent = link.sent ? std::optional(json::encode(*link.sent)) : std::nullopt;
+        database.run(
+            "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title, sign) "
+            "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+            device, device_key, link.book_id.text(), sent, link.size, link.title, static_cast<int>(link.sign));
+      }
+      all.commit();
     });
   });
 }

@@ -44,11 +44,14 @@ class DeviceStore final : public devices::PendingDeviceOps, public devices::List
   std::vector<std::string> deny_list();
   void set_deny_list(const std::vector<std::string>& keys);
 
-  // These four only log a failure: the book is on the reader, or gone from it, all the same.
+  // These five only log a failure: the book is on the reader, or gone from it, all the same.
   DeviceLinks links(const std::string& device);
   // After each listing. `notes_ours`: the reader itself tells which of its files Quarrendel has put there.
   void complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed, bool notes_ours);
-  void save_link(const std::string& device, const std::string& device_key, const DeviceLink& link);
+  void save_links(const std::string& device, const DeviceLinks& links);
+  void save_link(const std::string& device, const std::string& device_key, const DeviceLink& link) {
+    save_links(device, {{device_key, link}});
+  }
   void remove_link(const std::string& device, const std::string& device_key);
 
   core::Id enqueue(const std::string& device, const std::string& device_key, const model::PendingOp& op) override;

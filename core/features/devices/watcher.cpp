@@ -82,7 +82,7 @@ void DeviceService::follow_cards(const std::shared_ptr<OpenDevice>& reader, cons
         if (!volume && job.device().capabilities().mode.is_until_reconnect) throw;
         core::log(core::Level::warn, devices_log, "a reader's card can't be used", {{"error", error}});
       }
-      job.read_storages();
+      job.settle();
       reader->known.lock()->books = nullptr;
       const auto state = state_->lock();
       reader->card_changes_.pop_front();

@@ -37,6 +37,7 @@ struct DeviceBook {
 struct SentBook {
   std::string device_key, path;
   bool already_present = false;  // nothing was written
+  bool is_coming = false;        // it is there once the reader has settled
   bool operator==(const SentBook&) const = default;
 };
 

@@ -231,6 +231,40 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
   EXPECT_EQ(between, 2);
 }
 
+TEST_F(Kobo, OfSeveralUpdatedBooksTheDatabaseIsWrittenOnceAndNoneLosesItsPlace) {
+  plug();
+  const auto edition = [](int book, const std::string& text) {
+    auto made = request("Volume " + std::to_string(book), text);
+    made.library_book_id = std::to_string(book), made.may_wait = true;
+    return made;
+  };
+  for (int book = 0; book < 3; ++book) send(edition(book, "Once."));
+  reconnect();
+  change("UPDATE content SET ReadStatus = 1, ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE Title LIKE 'Vol%'");
+  const std::string places = "SELECT ___PercentRead FROM content WHERE Title LIKE 'Volume%'";
+
+  for (const bool is_settled : {false, true}) {
+    plug();
+    int written = 0;
+    hook = [&](FileStep step, std::string_view path) {
+      return written += step == FileStep::rename && path.ends_with("KoboReader.sqlite"), 0;
+    };
+    for (int book = 0; book < 3; ++book) EXPECT_TRUE(send(edition(book, "Once, in a longer edition.")).is_coming);
+    EXPECT_EQ(written, 0);
+    if (is_settled) device->settle({});
+    EXPECT_EQ(written, is_settled ? 1 : 0);
+    device.reset();  // the cable is pulled
+    hook = {};
+    kind.after_eject(folder / "reader");
+    EXPECT_EQ(select(places), "61;61;61;");
+    plug();
+    for (int book = 0; book < 3; ++book) {
+      const auto again = send(edition(book, is_settled ? "Once, in a longer edition." : "Once."));
+      EXPECT_TRUE(again.already_present);
+    }
+  }
+}
+
 TEST_F(Kobo, ABookThatWasReadStaysAsItIsWhereTheDatabaseCannotFollowIt) {
   const DeviceBook read = sent_and_read();
   const std::function<void()> spoils[] = {[&] { change("UPDATE DbVersion SET version = 223"); },

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <latch>
 #include <thread>
 
@@ -378,6 +379,33 @@ TEST_F(DiskReader, ABookWhoseUpdateWasCutOffStaysOursThoughItCannotBeReadAtOnce)
   open();
   hook = {};
   EXPECT_EQ(open().list_books({}, {}, {}).at(0).library_book_id, "id");
+}
+
+TEST_F(DiskReader, ManySentBooksAreNotedInAFewWritesAndKnownWhereverTheCableIsPulled) {
+  open();
+  constexpr int count = 200;
+  int writes = 0;
+  hook = [&](FileStep step, std::string_view path) {
+    return writes += step == FileStep::rename && path == ".morvenhale/books.json", 0;
+  };
+  const auto book = [](int number) {
+    const std::string name = std::to_string(number);
+    return request("text " + name, "id " + name, "Title " + name);
+  };
+  const auto known = [&] {
+    const auto books = open().list_books({}, {}, {});
+    return std::ranges::count_if(books, [](const auto& one) { return one.library_book_id.has_value(); });
+  };
+  for (int sent = 1; sent < count; ++sent) {
+    send(book(sent));
+    if (sent == 40 || sent == count - 1) { EXPECT_EQ(known(), sent); }  // nothing has settled
+  }
+  EXPECT_LT(writes, count / 2);
+
+  send(book(count));
+  device->settle({});
+  listings.entries.clear();  // another computer
+  EXPECT_EQ(known(), count);
 }
 
 TEST_F(DiskReader, AFailedBookListDoesNotFailTheSend) {
