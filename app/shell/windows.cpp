@@ -85,13 +85,16 @@ struct Windows::Inside {
   // A window of this kind is where the last one was.
   std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size, Size least = {}) const {
     // With the desktop's own bar on Wayland, where Qt counts that as room.
-    const int title_bar = QGuiApplication::platformName().startsWith("wayland") ? 68 : 40;
+    const bool on_wayland = QGuiApplication::platformName().startsWith("wayland");
+    const int title_bar = on_wayland ? 68 : 40;
     const QSize room = QGuiApplication::primaryScreen()->availableSize();
     if (is_phone()) size = phone_size;
     const auto fit = [&](Size wanted) {
       return Size{std::min(wanted.w, double(room.width())), std::min(wanted.h, double(room.height() - title_bar))};
     };
     size = fit(size), least = fit(least);  // a small screen with large letters has few points
+    // Some desktops give a window half of the screen, however much it asks for, and there Qt draws the rest outside.
+    if (on_wayland) least.w = std::min(least.w, 640.0);
     const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
