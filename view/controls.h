@@ -92,6 +92,7 @@ struct NumberOptions {
   std::string hint{};
   double least = -1e15, most = 1e15;
   int decimals = 0;
+  size_t digits = 1;  // at least, as the minutes of a time have two
   Action submit{};
 };
 View NumberField(Binding<std::optional<double>>, NumberOptions = {});  // an absent number is an empty field

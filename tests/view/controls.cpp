@@ -324,6 +324,8 @@ TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
   calendar.press("Next year").press("April 1, 2024");
   calendar.type("Hour", "8");
   EXPECT_EQ(page.find("Finished").value, "Apr 1, 2024, 8:33 AM");
+  calendar.type("Minute", "5").type("Hour", "9");
+  EXPECT_EQ(calendar.find("Minute").value, "05");
   calendar.key("Escape");
   EXPECT_FALSE(page.hasSheet());
 }

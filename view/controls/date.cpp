@@ -130,19 +130,21 @@ struct CalendarView {
   }
 
   View time(const Moment& now) const {
-    const auto part = [&](UCalendarDateFields field, int most, const char* name) {
+    const auto part = [&](UCalendarDateFields field, int most, size_t digits, const char* name) {
       const Binding<std::optional<double>> number{
           [this, field]() -> std::optional<double> { return at(moment.get()).get(field); },
           [this, field](std::optional<double> value) {
             if (value) moment.set(within(at(moment.get()).set(field, int(*value)).ms(), options));
           }};
-      return add(
-          NumberField(number, {.least = 0, .most = double(most)}).textAlign(Center).frame(scaled(44)).label(name),
-          FocusAttribute{});
+      return add(NumberField(number, {.least = 0, .most = double(most), .digits = digits})
+                     .textAlign(Center)
+                     .frame(scaled(44))
+                     .label(name),
+                 FocusAttribute{});
     };
     return HStack({.gap = 6},
-                  {Text("Time").color(ColorRole::inkSecondary), Spacer(), part(UCAL_HOUR_OF_DAY, 23, "Hour"),
-                   Text(":").silent(), part(UCAL_MINUTE, 59, "Minute"), If(!options.zone.empty(), [&] {
+                  {Text("Time").color(ColorRole::inkSecondary), Spacer(), part(UCAL_HOUR_OF_DAY, 23, 1, "Hour"),
+                   Text(":").silent(), part(UCAL_MINUTE, 59, 2, "Minute"), If(!options.zone.empty(), [&] {
                      return Text(now.written("z")).font(Subheadline).color(ColorRole::inkSecondary);
                    })});
   }

@@ -108,11 +108,14 @@ static std::optional<double> number(const std::string& typed, int decimals) {
   return value;
 }
 
-static std::string written(std::optional<double> value, int decimals) {
+static std::string written(std::optional<double> value, const NumberOptions& options) {
   if (!value) return {};
-  const double factor = std::pow(10, decimals), rounded = std::round(*value * factor) / factor;
+  const double factor = std::pow(10, options.decimals), rounded = std::round(*value * factor) / factor;
   char text[400];
-  return {text, std::to_chars(text, text + sizeof text, rounded == 0 ? 0 : rounded, std::chars_format::fixed).ptr};
+  const char* const end =
+      std::to_chars(text, text + sizeof text, rounded == 0 ? 0 : rounded, std::chars_format::fixed).ptr;
+  const auto length = size_t(end - text);
+  return std::string(options.digits - std::min(options.digits, length), '0').append(text, length);
 }
 
 // A number in its range, or on the way there: "-", "12.", and 1 where at least 10 are wanted.
@@ -132,11 +135,10 @@ struct NumberView {
   State<bool> typing{false};
 
   View body() const {
-    const int digits = options.decimals;
-    const auto shown = [value = value, typed = typed.bind(), typing = typing.bind(), digits] {
+    const auto shown = [value = value, typed = typed.bind(), typing = typing.bind(), options = options] {
       const auto now = value.get();
       const std::string text = typed.get();
-      return typing.get() && number(text, digits) == now ? text : written(now, digits);
+      return typing.get() && number(text, options.decimals) == now ? text : written(now, options);
     };
     const auto type = [value = value, typed = typed.bind(), options = options](const std::string& text) {
       typed.set(text);
