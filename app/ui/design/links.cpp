@@ -9,12 +9,18 @@ namespace app {
 
 static constexpr std::string_view hex = "0123456789ABCDEF";
 
+static bool isCode(std::string_view percent) {  // %XX, and not "50% off"
+  return percent.size() > 2 && percent.substr(1, 2).find_first_not_of("0123456789ABCDEFabcdef") == percent.npos;
+}
+
 // What may not stand in an address becomes %XX, and `also`.
 static std::string encoded(std::string_view text, std::string_view also = {}) {
   std::string out;
-  for (const char c : text) {
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
     const auto byte = static_cast<std::uint8_t>(c);
-    if (byte <= ' ' || byte == 0x7F || std::string_view("\"<>\\^`{|}").contains(c) || also.contains(c))
+    if (byte <= ' ' || byte == 0x7F || std::string_view("\"<>\\^`{|}").contains(c) || also.contains(c) ||
+        (c == '%' && !isCode(text.substr(i))))
       out += {'%', hex[byte >> 4], hex[byte & 15]};
     else
       out += c;
@@ -30,10 +36,9 @@ static std::string decoded(std::string_view text) {
       out += text[i];
       continue;
     }
+    if (!isCode(text.substr(i))) return std::string(text);
     const std::string digits = core::upper(text.substr(i + 1, 2));
-    const std::size_t high = hex.find(digits[0]), low = digits.size() == 2 ? hex.find(digits[1]) : hex.npos;
-    if (high == hex.npos || low == hex.npos) return std::string(text);
-    out += static_cast<char>(high << 4 | low);
+    out += static_cast<char>(hex.find(digits[0]) << 4 | hex.find(digits[1]));
     i += 2;
   }
   return core::is_utf8(out) ? out : std::string(text);

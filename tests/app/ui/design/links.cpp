@@ -31,7 +31,9 @@ TEST(Links, OnlyWebPagesAndFromBooksAlsoMailsMayBeOpened) {
        "ann@example.org"},
       {"mailto:a@b.c?%61ttach=/etc/passwd", {}, "mailto:a@b.c", "a@b.c"},
       {"mailto:a%FF@b.c", {}, "mailto:a%FF@b.c", "a%FF@b.c"},
-      {"mailto:a%", {}, "mailto:a%", "a%"},
+      {"mailto:a%", {}, "mailto:a%25", "a%"},
+      {"https://example.org/50%off?a=%20%f", "https://example.org/50%25off?a=%20%25f",
+       "https://example.org/50%25off?a=%20%25f", "example.org"},
   };
   for (const auto& one : cases) {
     EXPECT_EQ(webLink(one.address), one.web) << one.address;
