@@ -107,9 +107,12 @@ Modifier below(ReaderTheme theme) {
   };
 }
 
-// It stands beside the slider while that is there, so that one may go on looking.
-bool isWayBack(const std::optional<ReaderNotice>& notice) {
-  return notice && std::holds_alternative<ReaderNotice::Followed>(notice->what);
+// What only tells of something stands beside the slider while that is there, so that one may go on looking. What waits
+// for an answer takes its place.
+bool isBeside(const std::optional<ReaderNotice>& notice) {
+  return notice && notice->problem.empty() &&
+         (std::holds_alternative<ReaderNotice::Followed>(notice->what) ||
+          std::holds_alternative<model::ReadingAutoChange>(notice->what));
 }
 
 struct Scrubber {
@@ -136,15 +139,21 @@ View Scrubber::body() const {
   constexpr std::string_view dot = " · ", leftToRight = "\u200E";
   if (const std::size_t at = shown.rfind(dot); at != shown.npos && model.isRightToLeft())
     shown.insert(at + dot.size(), leftToRight).append(leftToRight);
-  const auto wayBack = [&] {
-    return Button(Text("Go Back").font(Caption, Weight::semibold).color(Color::hex(colours.link)),
-                  [&model = model] { model.goBack(); })
+  const auto button = [&](const char* title, void (ReaderModel::*act)()) {
+    return Button(Text(title).font(Caption, Weight::semibold).color(Color::hex(colours.link)),
+                  [&model = model, act] { (model.*act)(); })
         .buttonLook(PlainButton)
         .fixed()
         .live();
   };
+  const auto beside = [&] {
+    const auto* const moved = std::get_if<model::ReadingAutoChange>(&(*model.notice)->what);
+    return moved ? Group({Text(moved->message).font(Caption).fixed().live(),
+                          button("Undo", &ReaderModel::undoAutoChange)})
+                 : button("Go Back", &ReaderModel::goBack);
+  };
   return VStack({.gap = 4}, {HStack({.gap = 12}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
-                                                  If(isWayBack(*model.notice), wayBack)}),
+                                                  If(isBeside(*model.notice), beside)}),
                              Slider("", value, 0, 1, 0, released)
                                  .tint(Color::hex(colours.link))
                                  .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))
@@ -210,6 +219,7 @@ View banner(ReaderModel& model, const ReaderNotice& notice) {
                                                                HStack({.gap = 12}, {Spacer(), actions})})})
       .padding(Horizontal, 12)
       .padding(Vertical, 8)
+      .onTap([] {})  // a slip beside its buttons is none on the page
       .live();
 }
 
@@ -223,7 +233,7 @@ View ReaderChrome::body() const {
   const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
   const auto slider = [&] {
     const View slider = View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
-    const bool isCovered = *model->notice && !isWayBack(*model->notice);  // the keys still find it
+    const bool isCovered = *model->notice && !isBeside(*model->notice);  // the keys still find it
     return isCovered ? slider.opacity(0).mouseThrough() : slider;
   };
   return VStack({.gap = 0}, {If(visible, [&] { return topBar(*model, toolsFocused.bind()).transition(from(Top)); }),
@@ -232,7 +242,7 @@ View ReaderChrome::body() const {
 }
 
 View ReaderBanner::body() const {
-  if (model->chromeVisible && isWayBack(*model->notice)) return {};
+  if (model->chromeVisible && isBeside(*model->notice)) return {};
   return If(*model->notice,
             [this](const ReaderNotice& now) { return banner(*model, now).with(below(model->settings->theme)); });
 }

@@ -154,6 +154,26 @@ TEST_F(ReaderScreen, WhoLooksAboutWithTheSliderComesBackToThePageThatWasBeingRea
   EXPECT_FALSE(page.has("Go Back"));
 }
 
+TEST_F(ReaderScreen, TheSliderIsInReachWhileAMoveToAnotherShelfIsTold) {
+  Probe& page = show();
+  model->reported({.spine = 0, .progression = 0});
+  page.settle();
+  const Rect slider = page.place("Position in book");
+  const model::ReadingAutoChange moved{.id = fakes::id(7), .message = "Moved to Currently Reading"};
+  fakes.reading.auto_changes = {moved};
+  model->notice = ReaderNotice{moved};
+  page.settle();
+  EXPECT_TRUE(page.has("Moved to Currently Reading"));
+  EXPECT_EQ(page.place("Position in book"), slider);
+  const int serial = model->navigation->serial;
+  page.click({slider.x + slider.w / 2, slider.y + slider.h / 2});
+  EXPECT_EQ(model->navigation->serial, serial + 1);
+  EXPECT_TRUE(*model->chromeVisible);
+  page.press("Undo");
+  settle();
+  EXPECT_FALSE(page.has("Moved to Currently Reading"));
+}
+
 TEST_F(ReaderScreen, ASmallScreenWithLargeLettersShowsAllOfThePage) {
   const Rect slider = show({700, 400}).place("Position in book");
   EXPECT_LE(slider.bottom(), 400);
@@ -248,6 +268,9 @@ TEST_F(ReaderScreen, ANoticeStandsInTheSlidersPlaceAndMovesNoLine) {
     page.press("Not Now");
     EXPECT_EQ(page.place("Note").bottom(), last) << "lines have moved";
   }
+  const Rect words = page->place("Continue from Phone, Chapter 3");
+  page->click({words.x + 5, words.y + 5});
+  EXPECT_TRUE(*model->chromeVisible) << "a click on the notice is none on the page";
   model->toggleChrome();
   page->settle();
   page->press("Continue");
