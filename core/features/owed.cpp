@@ -62,6 +62,10 @@ bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
   for (const cache::Owed& one : all_owed(*pass.account.cache, kind)) {
     core::check(pass.stop);
     pass.accounts.check(pass.account);
+    if (kind == OwedKind::lost_highlights && !done.empty()) {  // which looks for all of them
+      done.push_back(one);
+      continue;
+    }
     try {
       if (settle(pass, kind, one)) done.push_back(one);
     } catch (const core::Failure& error) {

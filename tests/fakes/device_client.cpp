@@ -172,7 +172,7 @@ core::Id FakeDeviceClient::add(Book& book) {
   model::BookSummary& added = library_.books.emplace_back();
   added.id = library_.new_id();
   added.metadata.title = book.title;
-  book.is_kept = true;
+  book.is_kept = true, book.possible_book = {};
   return *(book.library_book_id = added.id);
 }
 

@@ -23,6 +23,7 @@ View titleCell(const Book& book) {
 }
 
 View libraryCell(const Book& book) {
+  if (book.possible_book) return Text("Maybe").color(QvlColor::inkSecondary).label("Maybe in library");
   return book.library_book_id ? Icon("checkmark.circle.fill").color(QvlColor::green).label("In library")
                               : none().label("Not in library");
 }
@@ -55,17 +56,22 @@ View bookItems(DevicesModel& devices, const model::ConnectedDevice& device, cons
   const auto item = [&](const std::string& title, void (DevicesModel::*action)(const Book&, const std::string&)) {
     return Button(title, [&devices, action, book, id = device.id] { (devices.*action)(book, id); });
   };
-  if (!book.library_book_id)
-    return If(device.can(&model::Capabilities::read_books),
-              [&] { return Group({item("Add to Library", &DevicesModel::addToLibrary), Divider()}); });
-  return Group(
-      {Button("Show in Library", [&devices, id = *book.library_book_id] { devices.library.navigation.revealBook(id); }),
-       If(!book.read_only_reason,
-          [&] {
-            return item((book.can_update_in_place ? "Update on " : "Send to ") + device.name,
-                        &DevicesModel::updateOnDevice);
-          }),
-       item("Mark as Read", &DevicesModel::markRead).disabled(devices.isRead(book)), Divider()});
+  const auto show = [&](const core::Id& id) {
+    return Button("Show in Library", [&devices, id] { devices.library.navigation.revealBook(id); });
+  };
+  if (!book.library_book_id) {
+    const bool canBeAdded = device.can(&model::Capabilities::read_books);
+    return Group({If(book.possible_book, [&] { return show(book.possible_book->id); }),
+                  If(canBeAdded, [&] { return item("Add to Library", &DevicesModel::addToLibrary); }),
+                  If(canBeAdded || book.possible_book, Divider)});
+  }
+  return Group({show(*book.library_book_id),
+                If(!book.read_only_reason,
+                   [&] {
+                     return item((book.can_update_in_place ? "Update on " : "Send to ") + device.name,
+                                 &DevicesModel::updateOnDevice);
+                   }),
+                item("Mark as Read", &DevicesModel::markRead).disabled(devices.isRead(book)), Divider()});
 }
 
 struct DeviceBookMenu {

@@ -56,14 +56,17 @@ struct BookForm {
       return Button(Label("Add to Library", "plus"), [this] { devices.addToLibrary(book, device.id); })
           .disabled(bool(devices.activity));
     });
+    const auto show = [this](const core::Id& id) {
+      return Button(Label("Show in Library", "books.vertical"),
+                    [this, id] { devices.library.navigation.revealBook(id); });
+    };
+    if (book.possible_book)
+      return Section("Library", {remark("Your library has a book of a like name, which may be another one."),
+                                 show(book.possible_book->id), add});
     if (!book.library_book_id)
       return Section("Library", {Label("Not in your library", "circle.dashed").color(QvlColor::inkSecondary), add});
-    const View show = Button(Label("Show in Library", "books.vertical"),
-                             [this] { devices.library.navigation.revealBook(core::Id(*book.library_book_id)); });
-    if (book.may_be_another)
-      return Section("Library",
-                     {remark("Your library has a book of a like name, which may be another one."), show, add});
-    return Section("Library", {Label("In your library", "checkmark.circle.fill").color(QvlColor::green), show});
+    return Section("Library", {Label("In your library", "checkmark.circle.fill").color(QvlColor::green),
+                               show(*book.library_book_id)});
   }
   bool canBeAdded() const { return device.can(&model::Capabilities::read_books); }
 

@@ -221,8 +221,8 @@ void DevicesModel::requestDelete(const Ids& keys) {
   for (const Book& book : *details) {
     if (!keys.contains(book.device_key)) continue;
     removal.titles[book.device_key] = book.title;
-    removal.onlyCopies += !book.library_book_id;
-    removal.hasDoubtful |= book.library_book_id && !book.is_kept;
+    removal.onlyCopies += !book.library_book_id && !book.possible_book;
+    removal.hasDoubtful |= book.possible_book || (book.library_book_id && !book.is_kept);
   }
   if (!removal.titles.empty() && canDelete(*selected())) pendingDelete = removal;
 }

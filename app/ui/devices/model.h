@@ -43,7 +43,7 @@ class DevicesModel final : public AccountModel {
   struct Results {                      // of one reader
     std::vector<std::string> problems;  // of its last send or removal, a line a book
     std::vector<model::DevicePullFailure> notAdded;
-    std::optional<std::string> highlights;
+    std::optional<model::HighlightCaptureReport> highlights;
   };
   struct Removal {
     std::string deviceID;

@@ -21,7 +21,20 @@ void DevicesModel::putOffChore() {
   chore_job_.cancel();
 }
 
-// Books before their highlights, and the selected reader before the others.
+// What two looks at a reader have brought since it was plugged in. The second knows books that came after the first.
+static model::HighlightCaptureReport ofBoth(const model::HighlightCaptureReport& first,
+                                            model::HighlightCaptureReport second) {
+  const std::uint32_t all = second.added + second.updated + second.unchanged,
+                      linked = std::min(second.updated, first.unmatched);
+  second.added += first.added;
+  second.updated += first.updated - linked;
+  second.unchanged = all - std::min(all, second.added + second.updated);
+  second.unmatched += first.unmatched - linked;
+  second.hidden += first.hidden;
+  return second;
+}
+
+// Highlights before books, which take long, and once more behind them; and the selected reader before the others.
 void DevicesModel::nextChore() {
   std::erase_if(chores_, [this](const auto& waiting) {
     const Device* const device = find(waiting.first);
@@ -44,9 +57,9 @@ void DevicesModel::nextChore() {
   auto& [id, kinds] = *next;
   const Device device = *find(id);
   const auto isNext = [&](Activity::Kind kind) { return kinds.contains(kind) && mayRun(kind); };
-  const Activity::Kind kind = isNext(Activity::listing)   ? Activity::listing
-                              : isNext(Activity::pulling) ? Activity::pulling
-                                                          : Activity::importingHighlights;
+  const Activity::Kind kind = isNext(Activity::listing)               ? Activity::listing
+                              : isNext(Activity::importingHighlights) ? Activity::importingHighlights
+                                                                      : Activity::pulling;
   kinds.erase(kind);
   chore = Activity{id, kind};
   const auto progress = progressOf(chore_job_, chore);
@@ -55,7 +68,10 @@ void DevicesModel::nextChore() {
   else if (kind == Activity::pulling)
     runChore(client_.syncWithLibrary(id, progress), [=, this](const auto& answer) { pulled(device, *answer); });
   else
-    runChore(client_.importHighlights(id, progress), [=, this](const auto& answer) { captured(device.id, *answer); });
+    runChore(client_.importHighlights(id, progress), [=, this](const auto& answer) {
+      const auto& before = resultsOf(device.id).highlights;
+      captured(device.id, before ? ofBoth(*before, *answer) : *answer);
+    });
 }
 
 template <class T, class F>
@@ -106,7 +122,7 @@ void DevicesModel::importHighlights(const std::string& id) {
 }
 
 void DevicesModel::captured(const std::string& id, const model::HighlightCaptureReport& found) {
-  results(id).highlights = model::summary(found);
+  results(id).highlights = found;
   if (found.added || found.updated || found.hidden) libraryChanged();
 }
 

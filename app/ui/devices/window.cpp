@@ -127,8 +127,8 @@ View DeviceDetail(DevicesModel& devices, const ConnectedDevice& device, const Bi
               ActivityBar{devices, device.id}, Group({problemLines(results.problems)}),
               If(device.can(&model::Capabilities::read_books),
                  [&] { return Group({DeviceLibraryRow{devices, device}, problemLines(notAdded)}); }),
-              If(results.highlights, [](const std::string& summary) {
-                return Banner("Highlights: " + summary, "highlighter").tag("device-highlight-summary");
+              If(results.highlights, [](const model::HighlightCaptureReport& found) {
+                return Banner("Highlights: " + model::summary(found), "highlighter").tag("device-highlight-summary");
               })});
   return VStack({.gap = 0, .align = Leading},
                 {top.padding(20), isReady ? DeviceBookTable(devices, device.id, columns) : Spacer()})

@@ -77,25 +77,25 @@ const DeviceLink* MatchedListing::link(const model::DeviceBook& book) const {
 // household: either may name a book of another account.
 static Match known_book(const MatchedListing& listing, const model::DeviceBook& book, const MatchIndex& among) {
   const DeviceLink* const link = listing.link(book);
-  const Match linked = link && among.contains(link->book_id) ? Match{link->sign, link->book_id} : Match();
+  const Match linked = link && among.contains(link->book_id) ? Match(link->sign, link->book_id) : Match();
   const core::Id noted = core::Id::parse(book.library_book_id.value_or(""));
-  return linked.sign != Match::file && among.contains(noted) ? Match{Match::file, noted} : linked;
+  return linked.sign() != Match::file && among.contains(noted) ? Match(Match::file, noted) : linked;
 }
 
 Match MatchedListing::match_alone(const model::DeviceBook& book) const {
   const Match known = known_book(*this, book, *library);
-  if (known.is_sure()) return known;
+  if (known.sure()) return known;
   const Match said = library->match(book.metadata);
-  if (said.is_sure()) return said;
+  if (said.sure()) return said;
   // Its book may have been deleted and have come back since, under whatever title.
   const auto former = known_book(*this, book, *deleted).sure();
   const Match again = former ? library->match(*deleted, *former) : Match();
-  return again.is_sure() ? again : known ? known : said;
+  return again.sure() ? again : known ? known : said;
 }
 
 Match MatchedListing::match(const model::DeviceBook& book) const {
   const Match match = match_alone(book);
-  return match.sign == Match::likeness && has_file_of(match.book) ? Match() : match;
+  return match.sign() == Match::likeness && has_file_of(match.any()) ? Match() : match;
 }
 
 bool MatchedListing::has_file_of(const core::Id& book) const {
@@ -108,7 +108,7 @@ bool MatchedListing::has_file_of(const core::Id& book) const {
 }
 
 bool MatchedListing::is_own(const model::DeviceBook& book) const {
-  return match(book).sign == Match::file || former_book(book);
+  return match(book).sign() == Match::file || former_book(book);
 }
 
 bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
@@ -117,7 +117,7 @@ bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
 
 core::Id MatchedListing::former_book(const model::DeviceBook& book) const {
   const Match former = known_book(*this, book, *deleted);
-  return former.sign == Match::file && !known_book(*this, book, *library) ? former.book : core::Id();
+  return former.sign() == Match::file && !known_book(*this, book, *library) ? former.any() : core::Id();
 }
 
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,
@@ -140,9 +140,9 @@ std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, con
     model::DeviceBookDetail& detail =
         details.emplace_back(detail_of(book, !has_names && link && link->sent ? *link->sent : book.metadata));
     const Match match = listing.match(book);
-    if (match) detail.library_book_id = match.book;
-    detail.may_be_another = match && !match.is_sure();
-    detail.is_kept = match.sign == Match::file;
+    detail.library_book_id = match.sure();
+    detail.possible_book = match.possible();
+    detail.is_kept = match.sign() == Match::file;
     detail.read_only_reason = model::edit_access(book, kind);
     detail.can_update_in_place = shown->can(&model::Capabilities::replace_books) && detail.is_kept;
     if (const auto facts = progress.find(book.device_key); facts != progress.end())

@@ -19,11 +19,15 @@ using core::Id;
 using model::BookFormat;
 using State = model::DevicePresenceState;
 
-// In what a reader shows of a book. It tells no series by itself, and no update would give it one.
-bool is_same(const model::BookMetadata& there, const model::BookMetadata& here) {
+// In what a reader shows of a book. It tells no series by itself, a Kobo only the first author of what we have not
+// sent, and no update would give them more.
+bool is_same(const model::BookMetadata& there, const model::BookMetadata& here, model::DeviceKind kind) {
   using core::sync::normalise_title;
-  const auto authors = [](const model::BookMetadata& book) {
-    return core::sync::normalise_author(core::joined(model::author_names(book), " "));
+  const bool tells_first = kind == model::DeviceKind::kobo && there.authors.size() == 1;
+  const auto authors = [&](const model::BookMetadata& book) {
+    std::vector<std::string> names = model::author_names(book);
+    if (tells_first) names.resize(std::min<std::size_t>(names.size(), 1));
+    return core::sync::normalise_author(core::joined(names, " "));
   };
   const auto series = [](const model::BookMetadata& book) {
     return book.series.transform([](const auto& one) { return std::pair(normalise_title(one.name), one.index); });
@@ -34,9 +38,9 @@ bool is_same(const model::BookMetadata& there, const model::BookMetadata& here) 
 
 // Where files can't be read, the listing has only their names.
 bool is_outdated(const model::DeviceBook& copy, const DeviceLink* link, const model::BookSummary& book,
-                 bool has_metadata) {
-  if (link && link->book_id == book.id && link->sent) return !is_same(*link->sent, book.metadata);
-  return has_metadata && !copy.metadata.title.empty() && !is_same(copy.metadata, book.metadata);
+                 model::DeviceKind kind, bool has_metadata) {
+  if (link && link->book_id == book.id && link->sent) return !is_same(*link->sent, book.metadata, kind);
+  return has_metadata && !copy.metadata.title.empty() && !is_same(copy.metadata, book.metadata, kind);
 }
 
 // Who has the PDF of a book, or its bare text, may still want the EPUB that the library has.
@@ -95,10 +99,12 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
     for (const model::DeviceBook& book : *listing.books) {
       if (book.state == model::DeviceBookState::missing) continue;
       const Match match = listing.match(book);
-      if (match.sign == Match::file)  // before any other, since an update can go over it
-        copies.emplace_hint(copies.lower_bound(match.book), match.book, &book);
-      else if (match.is_sure())
-        copies.emplace(match.book, &book);
+      const auto copy_of = match.sure();
+      if (!copy_of) continue;
+      if (match.sign() == Match::file)  // before any other, since an update can go over it
+        copies.emplace_hint(copies.lower_bound(*copy_of), *copy_of, &book);
+      else
+        copies.emplace(*copy_of, &book);
     }
 
     for (const Id& id : books) {
@@ -111,9 +117,9 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
       for (auto copy = first; copy != end && here.state != State::on_device; ++copy) {
         const model::DeviceBook& file = *copy->second;
         if (format && is_other_edition(file.format, *format)) continue;
-        const bool is_current = !book || !is_outdated(file, listing.link(file), *book, has_metadata);
+        const bool is_current = !book || !is_outdated(file, listing.link(file), *book, reader->info.kind, has_metadata);
         if (is_current || !here.device_key)
-          here.device_key = file.device_key, here.is_kept = listing.match(file).sign == Match::file;
+          here.device_key = file.device_key, here.is_kept = listing.match(file).sign() == Match::file;
         here.state = is_current ? State::on_device : State::update_available;
       }
     }

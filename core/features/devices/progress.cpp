@@ -69,27 +69,19 @@ LibraryCopy copy_if_needed(service::Account& account, const std::optional<Id>& b
   return copy;
 }
 
-// At least those of `books`.
-Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing& listing,
+std::optional<ProgressFacts> facts_of(const model::DeviceBook& book, const std::optional<model::RawProgress>& told,
+                                      service::Account& account, const std::optional<Id>& library_book) {
+  if (told) return compute_progress(*told, copy_if_needed(account, library_book, *told));
+  return book.reading ? std::optional(facts_of(*book.reading)) : std::nullopt;
+}
+
+Facts read_facts(const DeviceJob& job, service::Account& account, const MatchedListing& listing,
                  const OpenDevice::Books& books) {
   Facts facts;
-  devices::Device& device = job.device();
-  const model::Capabilities can = device.capabilities();
-  if (!can.read_progress) {
-    if (can.reading_status_access == model::DeviceAccess::none) return facts;
-    for (const auto& state : job.run([&] { return device.reading_states(job.stop()); }))
-      facts[state.device_key] = facts_of(state);
-    return facts;
-  }
   for (const model::DeviceBook& book : books) {
-    job.check();
-    try {
-      if (const auto raw = job.run([&] { return device.reading_progress(book, job.stop()); }))
-        facts[book.device_key] = compute_progress(*raw, copy_if_needed(account, listing.match(book).sure(), *raw));
-    } catch (const DeviceError& error) {
-      if (error.kind == DeviceError::Kind::disconnected) throw;
-      core::log(core::Level::debug, devices_log, "reading progress unavailable for one book", {{"error", error}});
-    }
+    const auto told = ask_progress(job, book);
+    const auto copy_of = told ? listing.match(book).sure() : std::nullopt;
+    if (auto read = facts_of(book, told, account, copy_of)) facts.emplace(book.device_key, *std::move(read));
   }
   return facts;
 }
@@ -198,31 +190,34 @@ bool record_reading(service::Account& account, const core::Clock& clock, const I
 struct Recorded {
   std::uint32_t changes = 0;   // of statuses
   std::exception_ptr failure;  // the last one: none keeps the others out
+
+  void add(DeviceService& service, const OpenDevice& reader, service::Account& account, const Id& book,
+           const model::ReadingProgress& progress, const SourceIds& source) {
+    const std::string &name = reader.info.display_name, named = "reading.source_name." + source.id;
+    try {
+      if (!name.empty() && account.cache->get_meta(named) != name) account.cache->set_meta(named, name);
+      const auto record = [&](const core::Stop&) {  // between two edits of the reader, and overrules neither
+        changes += record_reading(account, service.context.clock, book, progress, source, name);
+      };
+      service.context.edits.start(record).wait({});
+    } catch (const core::Failure& error) {
+      core::log(core::Level::warn, devices_log, "device reading progress not recorded in the library",
+                {{"error", error}});
+      failure = std::current_exception();
+    }
+  }
 };
 
-Recorded record_facts(DeviceService& service, OpenDevice& reader, service::Account& account,
+Recorded record_facts(DeviceService& service, const OpenDevice& reader, service::Account& account,
                       const MatchedListing& listing, const Facts& facts, const core::Stop& stop) {
   const SourceIds source = source_of(reader, account);
-  const std::string& name = reader.info.display_name;
   Recorded recorded;
-  bool is_named = name.empty();
   for (const model::DeviceBook& book : *listing.books) {
     core::check(stop);
     const auto read = facts.find(book.device_key);
     const auto progress = read == facts.end() ? std::nullopt : wire_reading(read->second, source.id, reader.info.kind);
     const auto id = progress ? listing.match(book).sure() : std::nullopt;
-    if (!id) continue;
-    try {
-      if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
-      const auto record = [&](const core::Stop&) {  // between two edits of the reader, and overrules neither
-        recorded.changes += record_reading(account, service.context.clock, *id, *progress, source, name);
-      };
-      service.context.edits.start(record).wait({});
-    } catch (const core::Failure& failure) {
-      core::log(core::Level::warn, devices_log, "device reading progress not recorded in the library",
-                {{"error", failure}});
-      recorded.failure = std::current_exception();
-    }
+    if (id) recorded.add(service, reader, account, *id, *progress, source);
   }
   return recorded;
 }
@@ -254,6 +249,13 @@ model::HighlightCaptureReport take_in(DeviceService& service, OpenDevice& reader
       capture_highlights(service.context.edits, account, service.context.clock, marks.capture, *marks.library, stop);
   reader.known.lock()->marks_in = account.generation;
   return report;
+}
+
+void take_in_new_marks(DeviceService& service, DeviceJob& job, service::Account& account) {
+  OpenDevice& reader = job.reader();
+  const auto books = reader.books();
+  if (books && reader.known.lock()->marks_in != account.generation && job.device().capabilities().read_annotations)
+    take_in(service, reader, account, read_marks(service, job, account, *books), job.stop());
 }
 
 }  // namespace
@@ -293,6 +295,18 @@ ProgressFacts compute_progress(const model::RawProgress& raw, const LibraryCopy&
   return facts;
 }
 
+std::optional<model::RawProgress> ask_progress(const DeviceJob& job, const model::DeviceBook& book) {
+  job.check();
+  if (!job.device().capabilities().read_progress) return {};
+  try {
+    return job.run([&] { return job.device().reading_progress(book, job.stop()); });
+  } catch (const DeviceError& error) {
+    if (error.kind == DeviceError::Kind::disconnected) throw;
+    core::log(core::Level::debug, devices_log, "reading progress unavailable for one book", {{"error", error}});
+    return {};
+  }
+}
+
 std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenDevice>& reader,
                                service::Account& account, const core::Stop& stop) {
   const MatchedListing listing(service, *reader, account, stop);
@@ -305,6 +319,23 @@ std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<Ope
   }
   service.changed();
   return record_facts(service, *reader, account, listing, facts, stop).changes;
+}
+
+std::uint32_t record_progress(DeviceService& service, const OpenDevice& reader, service::Account& account,
+                              const model::DeviceBook& book, const std::optional<model::RawProgress>& told,
+                              const Id& library_book) {
+  const SourceIds source = source_of(reader, account);
+  const auto facts = facts_of(book, told, account, library_book);
+  const auto progress = facts ? wire_reading(*facts, source.id, reader.info.kind) : std::nullopt;
+  Recorded recorded;
+  if (progress) recorded.add(service, reader, account, library_book, *progress, source);
+  return recorded.changes;
+}
+
+void take_in_marks(DeviceService& service, const std::shared_ptr<OpenDevice>& reader, service::Account& account,
+                   const core::Stop& stop) {
+  DeviceJob job(service, reader, stop);
+  take_in_new_marks(service, job, account);
 }
 
 model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const std::string& id, const std::string& key,
@@ -355,8 +386,7 @@ void take_in_first(DeviceService& service, DeviceJob& job, const std::shared_ptr
     const Facts facts = read_facts(job, *account, listing, books);
     if (const auto failure = record_facts(service, reader, *account, listing, facts, job.stop()).failure)
       std::rethrow_exception(failure);
-    if (reader.known.lock()->marks_in != account->generation && job.device().capabilities().read_annotations)
-      take_in(service, reader, *account, read_marks(service, job, *account, *listing.books), job.stop());
+    take_in_new_marks(service, job, *account);
   } catch (const core::Failure& failure) {
     job.check();
     throw core::Failure(failure.error().category,

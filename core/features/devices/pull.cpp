@@ -36,8 +36,8 @@ constexpr std::chrono::seconds patience{300}, between_looks{2}, limit_pause{30};
 constexpr int most_tries = 20;  // of a book that breaks off although the service answers
 
 DeviceLink link_to(const Match& match, const DeviceBook& book, bool is_readable = true) {
-  DeviceLink link{.book_id = match.book, .size = book.size, .title = book.metadata.title, .sign = match.sign};
-  if (is_readable && match.is_sure() && !book.metadata.title.empty()) link.sent = book.metadata;
+  DeviceLink link{.book_id = match.any(), .size = book.size, .title = book.metadata.title, .sign = match.sign()};
+  if (is_readable && match.sure() && !book.metadata.title.empty()) link.sent = book.metadata;
   return link;
 }
 
@@ -62,21 +62,23 @@ Candidates candidates(DeviceService& service, OpenDevice& reader, const service:
   const auto device = service.device(reader.usb.key);
   const bool is_readable = device && device->can(&model::Capabilities::read_books);
   Candidates found;
+  DeviceLinks links;
   for (const DeviceBook& book : *listing.books) {
     core::check(stop);
     if (book.state == model::DeviceBookState::missing) continue;
     const Match match = listing.match(book);
     const DeviceLink* const link = listing.link(book);  // of another account, maybe
-    const bool is_known = match.is_sure() || (link && link->book_id == match.book && !with_all);
+    const bool is_known = match.sure() || (link && link->book_id == match.any() && !with_all);
     if (match && (is_known || !is_readable)) {
       ++found.matched;
-      if (!link) service.store.save_link(reader.info.stable_id, book.device_key, link_to(match, book, is_readable));
+      if (!link) links.emplace(book.device_key, link_to(match, book, is_readable));
     } else if (is_readable &&
                (match || with_all || !(listing.is_deleted(book) || is_dictionary(book, reader.info.kind)))) {
       found.books.push_back(book);
       found.unmatched += !match;
     }
   }
+  service.store.save_links(reader.info.stable_id, links);
   return found;
 }
 
@@ -169,8 +171,8 @@ std::optional<DeviceLink> find_by_file(DeviceService& service, OpenDevice& reade
   // Who asks for all wants no volume left out, though one may come twice.
   const Match here = service.match_index.of(account, stop)->match(about);
   const bool is_another =
-      here.sign == Match::likeness &&
-      (adding == Adding::all || MatchedListing(service, reader, account, stop).has_file_of(here.book));
+      here.sign() == Match::likeness &&
+      (adding == Adding::all || MatchedListing(service, reader, account, stop).has_file_of(here.any()));
   if (here && !is_another) return link_to(here, book);
   if (adding == Adding::all) return {};
   const Match gone = service.deleted_index.of(account, stop)->match(about);
@@ -180,6 +182,7 @@ std::optional<DeviceLink> find_by_file(DeviceService& service, OpenDevice& reade
 struct PulledBook {
   core::Id id;
   bool is_protected = false, is_new = false;
+  std::uint32_t auto_changes = 0;
 };
 
 // One that is known is only linked. Throws DeviceError for the reader's side, any other Failure for the library's.
@@ -188,9 +191,11 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
                      const DeviceReport& report, const core::Stop& stop) {
   const ScratchFolder scratch(service.scratch_folder);
   const fs::path file = scratch.path / local_name(book.path);
+  std::optional<model::RawProgress> progress;  // now, since the reader may be gone when the library has the book
   {
     DeviceJob job(service, reader, stop);
     job.run([&] { copy_from_reader(job, book, file, report); });
+    progress = ask_progress(job, book);
   }
   ListedBook listed{.metadata = book.metadata, .noted_ms = service.context.clock.unix_ms()};
   listed.metadata.title = model::display_title(book);
@@ -199,7 +204,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
     const std::string bytes = core::read_file(file, devices::largest_in_memory);
     if (const auto link = find_by_file(service, *reader, *account, bytes, book, adding, stop)) {
       service.store.save_link(reader->info.stable_id, book.device_key, *link);
-      return {link->book_id};
+      return {.id = link->book_id};
     }
     listed.protection = file_protection(bytes, book, reader->info.kind);
     digest = core::blake3(bytes);
@@ -218,8 +223,9 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   const bool is_new = !account->cache->book(id);  // else it is a file of the library under another title
   service.store.save_link(reader->info.stable_id, book.device_key, link_to({Match::file, id}, book));
   settle_device_book(service.context, account, digest, listed, stop);
+  const std::uint32_t changes = record_progress(service, *reader, *account, book, progress, id);
   service.changed();
-  return {id, listed.protection.has_value(), is_new};
+  return {id, listed.protection.has_value(), is_new, changes};
 }
 
 bool hits_every_book(const core::Failure& failure) {
@@ -236,7 +242,8 @@ class Pull {
   model::DevicePullReport run(const DeviceReport& report) {
     Candidates found = candidates(service_, *reader_, *account_, with_all_, stop_);
     // What is missing here may have come into the library elsewhere, or been deleted there.
-    if (!found.books.empty() && can_sync()) found = candidates(service_, *reader_, *account_, with_all_, stop_);
+    has_synced_ = !found.books.empty() && can_sync();
+    if (has_synced_) found = candidates(service_, *reader_, *account_, with_all_, stop_);
     queue(std::move(found.books));
     result_.matched = found.matched;
     const std::uint64_t count = queue_.size(), total = count * units_of_book;
@@ -259,6 +266,8 @@ class Pull {
     if (count && report) report({Phase::done, total, total});
     return result_;
   }
+
+  bool has_synced() const { return has_synced_; }  // else no book has come
 
  private:
   bool can_sync() {
@@ -301,6 +310,7 @@ class Pull {
       if (!pulled.is_new) return void(result_.matched += account_->cache->book(pulled.id).has_value());
       result_.added.push_back(pulled.id);
       result_.added_protected += pulled.is_protected;
+      result_.auto_changes += pulled.auto_changes;
     } catch (const DeviceError& error) {
       error.kind == DeviceError::Kind::disconnected ? recover(book) : give_up(book, error.error());
     } catch (const core::Failure& failure) {
@@ -383,6 +393,7 @@ class Pull {
   std::deque<DeviceBook> queue_;
   std::set<std::string> handled_, dropped_;  // keys
   int retries_ = 0;
+  bool has_synced_ = false;
   std::optional<core::Clock::Time> patience_ends_;  // while the service is away
   int tries_ = 0;                                   // of the book in hand
   model::DevicePullReport result_;
@@ -399,14 +410,24 @@ model::DevicePullReport pull(DeviceService& service, const std::string& id, bool
   const auto reader = ready_reader(service, id);
   const auto account = service.context.core.session.account(stop);
   model::DevicePullReport result;
+  // First what is soon done and can't be had again, as books take long, and many a reader is unplugged meanwhile.
+  std::uint32_t changes = 0;
+  const auto capture = [&] { changes += capture_progress(service, reader, *account, stop); };
+  bool is_captured = devices::attempt(capture);
+  if (is_asked_for)  // the window takes them in before it pulls by itself
+    devices::only_log(devices_log, "marks not taken in before books",
+                      [&] { take_in_marks(service, reader, *account, stop); });
   if (is_asked_for || service.auto_add_books(id)) {
-    result = Pull(service, reader, account, is_asked_for, stop).run(report);
+    Pull pull(service, reader, account, is_asked_for, stop);
+    result = pull.run(report);
+    if (pull.has_synced()) is_captured = false, reader->known.lock()->marks_in.reset();
   } else {
     const Candidates left = candidates(service, *reader, *account, true, stop);
     result.matched = left.matched;
     result.not_in_library = left.unmatched;
   }
-  if (result.end != End::disconnected) result.auto_changes = capture_progress(service, reader, *account, stop);
+  if (!is_captured && result.end != End::disconnected && !reader->is_gone()) capture();
+  result.auto_changes += changes;
   return result;
 }
 

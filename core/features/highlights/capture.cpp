@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -11,8 +12,8 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
-#include "core/features/library/book_words.h"
 #include "core/features/library/edit.h"
+#include "core/features/library/passages.h"
 #include "core/kindle/clippings.h"
 #include "core/model/library/texts.h"
 #include "core/sync/edits.h"
@@ -243,6 +244,7 @@ class Merge {
     gather();
     read_stored();
     const auto matches = match();
+    find_library_books(matches);
     const std::vector<core::Id> ids = new_ids(candidates_.size(), clock_.unix_ms());
     for (std::size_t i = 0; i < candidates_.size(); ++i) {
       core::check(stop_);
@@ -600,36 +602,68 @@ class Merge {
            !normalise_addition(there).empty() && normalise_addition(here) != normalise_addition(there);
   }
 
-  std::optional<core::Id> library_book(const Candidate& read) {
+  std::optional<core::Id> library_book(const Candidate& read) const { return library_books_.at(about(read)); }
+
+  static std::string about(const Candidate& read) {
     std::string about = read.device_key.value_or("") + '\n' + read.title.value_or("");
     for (const std::string& author : read.authors) about += '\n' + author;
-    const auto [known, is_new] = library_books_.try_emplace(std::move(about));
-    if (is_new) known->second = find_library_book(read);
-    return known->second;
+    return about;
   }
 
-  std::optional<core::Id> find_library_book(const Candidate& read) const {
+  struct Unknown {
+    const Candidate* read = nullptr;
+    Passages passages;
+    std::set<core::Id> linked;  // where those that are stored have gone
+    bool has_loose = false;
+  };
+
+  // What was marked under one title is of one book. Texts are read only for what has none yet.
+  void find_library_books(const std::vector<std::optional<std::size_t>>& matches) {
+    std::map<std::string, Unknown> unknown;  // by what is said of their books
+    for (std::size_t i = 0; i < candidates_.size(); ++i) {
+      const Candidate& read = candidates_[i];
+      const auto [known, is_new] = library_books_.try_emplace(about(read));
+      if (is_new) known->second = copy_on_reader(read, unknown[known->first].passages);
+      if (known->second) continue;
+      Unknown& one = unknown[known->first];
+      one.read = &read;
+      one.passages.texts.push_back(read.text);
+      const auto book = matches[i] ? stored_[*matches[i]].highlight.book_id : std::nullopt;
+      book ? void(one.linked.insert(*book)) : void(one.has_loose = true);
+    }
+
+    std::vector<std::optional<core::Id>*> found;
+    std::vector<Passages> asked;
+    for (auto& [about, one] : unknown) {
+      if (!one.read) continue;
+      std::optional<core::Id>& book = library_books_.at(about);
+      const std::size_t wrong =
+          std::erase_if(one.linked, [&](const auto& id) { return is_other_volume(id, *one.read); });
+      if (one.linked.size() == 1 && cache_.book(*one.linked.begin())) book = *one.linked.begin();
+      if (book || (!one.has_loose && wrong == 0)) continue;
+      found.push_back(&book);
+      asked.push_back(std::move(one.passages));
+    }
+    const auto books = find_books(account_, library_, asked, stop_);
+    for (std::size_t i = 0; i < books.size(); ++i) *found[i] = books[i];
+  }
+
+  // The library's book of which the reader has a copy, else the names by which it can be found.
+  std::optional<core::Id> copy_on_reader(const Candidate& read, Passages& passages) const {
+    model::BookMetadata& names = passages.names;
+    names.title = read.title.value_or("");
+    for (const std::string& author : read.authors) names.authors.push_back({author});
     const model::DeviceBook* book = read.device_key ? find(*read.device_key) : nullptr;
     if (!book) {
-      const Match there = on_reader_->match(read.title.value_or(""), read.authors);
-      if (there.sign == Match::several) return {};  // a book and its translation, say
-      if (!there.is_sure()) return book_without_file(read);
-      book = books_by_id_.at(there.book);
+      const Match there = on_reader_->match(names);
+      passages.has_namesake = there.sign() == Match::several;  // a book and its translation, say
+      if (!there.sure()) return {};
+      book = books_by_id_.at(*there.sure());
     }
+    names = book->metadata;
+    if (read.title) names.title = *read.title;
     const auto known = capture_.library_books.find(book->device_key);
-    if (known != capture_.library_books.end()) return known->second;
-    model::BookMetadata about = book->metadata;
-    if (read.title) about.title = *read.title;
-    return library_.match(about).sure();
-  }
-
-  std::optional<core::Id> book_without_file(const Candidate& read) const {
-    const auto id = library_.match(read.title.value_or(""), read.authors).sure();
-    if (!id) return {};
-    std::string passages;
-    for (const Candidate& one : candidates_)
-      if (one.title == read.title && one.authors == read.authors) passages += one.text + '\n';
-    return may_be_from(account_, *id, passages, stop_) ? id : std::nullopt;
+    return known == capture_.library_books.end() ? std::nullopt : std::optional(known->second);
   }
 
   // The same on all computers, which may take it in before they hear of each other. It stays the same highlight when

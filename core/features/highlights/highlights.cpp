@@ -1,8 +1,10 @@
 #include "core/features/highlights/highlights.h"
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <set>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -13,9 +15,8 @@
 #include "core/features/highlights/export.h"
 #include "core/features/highlights/import.h"
 #include "core/features/invalid.h"
-#include "core/features/library/book_words.h"
 #include "core/features/library/library.h"
-#include "core/features/library/match.h"
+#include "core/features/library/passages.h"
 #include "core/features/makers.h"
 #include "core/features/social/quotes.h"
 #include "core/sync/collection.h"
@@ -32,6 +33,19 @@ using core::Id;
 using model::Highlight;
 
 namespace {
+
+// What it says of its book.
+model::BookMetadata names_of(const Highlight& highlight) {
+  model::BookMetadata names{.title = highlight.source_title.value_or("")};
+  for (const std::string& author : highlight.source_authors) names.authors.push_back({author});
+  return names;
+}
+
+// When it got its book, if that was later than itself.
+std::optional<std::uint64_t> moment_of_link(const cache::Cache& cache, const Id& id) {
+  const model::EntityState state = cache.entity_state(id.text());
+  return core::sync::has_chosen_book(state) ? std::optional(state.fields.at("book_id").hlc.ms) : std::nullopt;
+}
 
 Highlight set(service::Account& account, const Id& id, std::string_view field, json::Value value) {
   account.cache->record({core::sync::set_field("highlight", id.text(), field, std::move(value))});
@@ -107,7 +121,28 @@ Highlight link_highlight(service::Account& account, const Id& id, const std::opt
   Highlight before = highlight(account, id);
   if (book) library_book(account, *book);
   if (book == before.book_id) return before;
-  return set(account, id, "book_id", book ? json::Value(book->text()) : json::Value());
+  core::sync::Edits edits;
+  const auto link = [&](const Id& one) {
+    edits.push_back(
+        core::sync::set_field("highlight", one.text(), "book_id", book ? json::Value(book->text()) : json::Value()));
+  };
+  link(id);
+  if (book && before.source_title) {
+    const cache::Cache& cache = *account.cache;
+    const auto moment = moment_of_link(cache, id);
+    const auto take_along = [&](const model::HighlightQuery& query) {
+      for (const Highlight& other : cache.list_highlights(query)) {
+        const bool is_of_title =
+            other.source_title == before.source_title && other.source_authors == before.source_authors;
+        if (is_of_title && other.id != id && (!other.book_id || moment_of_link(cache, other.id) == moment))
+          link(other.id);
+      }
+    };
+    take_along({.unmatched_only = true, .include_bookmarks = true});
+    if (before.book_id && moment) take_along({.book_id = before.book_id, .include_bookmarks = true});
+  }
+  account.cache->record(std::move(edits));
+  return highlight(account, id);
 }
 
 Highlight set_highlight_tags(service::Account& account, const Id& id, std::span<const std::string> tags) {
@@ -149,31 +184,44 @@ core::sync::Edits lost_highlight_links(service::Account& account, const core::St
   const auto link = [&](const Highlight& highlight, const Id& book) {
     edits.push_back(core::sync::set_field("highlight", highlight.id.text(), "book_id", book.text()));
   };
-  const auto book_named = [&](const Highlight& highlight) {
-    return library.match(highlight.source_title.value_or(""), highlight.source_authors).sure();
-  };
 
+  struct Loose {
+    Passages passages;
+    std::vector<const Highlight*> highlights;
+  };
+  std::map<std::string, Loose> loose;  // by what is known of their book
+  const auto leave = [&](const std::string& about, const model::BookMetadata& names, const Highlight& highlight) {
+    Loose& all = loose[about];
+    all.passages.names = names;
+    all.passages.texts.push_back(highlight.text);
+    all.highlights.push_back(&highlight);
+  };
+  std::deque<Highlight> lost;  // whose book was deleted
+  std::unordered_set<Id> lost_ids;
   for (const Id& gone : cache.lost_books()) {
     const auto known = core::sync::layered_metadata(cache.entity_state(gone.text()));
     auto again = known ? library.match(known->file).sure() : std::nullopt;
     if (known && !again) again = library.match(known->effective).sure();  // another file under its right title
-    for (const Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true}))
-      if (const auto book = known ? again : book_named(highlight)) link(highlight, *book);
+    for (Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true})) {
+      const auto book = known ? again : library.match(names_of(highlight)).sure();
+      if (book) link(highlight, *book);
+      lost_ids.insert(highlight.id);
+      if (!book) leave(gone.text(), known ? known->effective : names_of(highlight), lost.emplace_back(highlight));
+    }
   }
   if (!reads_texts) return edits;
-  std::map<Id, std::vector<const Highlight*>> found;  // by their books
-  for (const Highlight& highlight : unlinked) {
-    const auto book = book_named(highlight);
-    if (!book) continue;
-    const model::EntityState state = cache.entity_state(highlight.id.text());
-    const bool has_lost_book = !core::sync::value_of(state, "book_id").is_null();
-    if (!has_lost_book && !core::sync::has_chosen_book(state)) found[*book].push_back(&highlight);
-  }
-  for (const auto& [book, highlights] : found) {
-    std::string passages;
-    for (const Highlight* highlight : highlights) passages += highlight->text + '\n';
-    if (!may_be_from(account, book, passages, stop)) continue;
-    for (const Highlight* highlight : highlights) link(*highlight, book);
+  for (const Highlight& highlight : unlinked)
+    if (!lost_ids.contains(highlight.id)) leave(json::encode(names_of(highlight)), names_of(highlight), highlight);
+
+  std::vector<Passages> asked;
+  for (const auto& [about, one] : loose) asked.push_back(one.passages);
+  const auto books = find_books(account, library, asked, stop);
+  auto book = books.begin();
+  for (const auto& [about, one] : loose) {
+    if (const auto found = *book++)
+      for (const Highlight* highlight : one.highlights)
+        if (lost_ids.contains(highlight->id) || !core::sync::has_chosen_book(cache.entity_state(highlight->id.text())))
+          link(*highlight, *found);
   }
   return edits;
 }

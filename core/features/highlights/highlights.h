@@ -26,12 +26,14 @@ model::Highlight set_highlight_note(service::Account& account, const core::Id& i
                                     const std::optional<std::string>& note);
 model::Highlight set_highlight_favourite(service::Account& account, const core::Id& id, bool favourite);
 model::Highlight set_highlight_tags(service::Account& account, const core::Id& id, std::span<const std::string> tags);
+// What was marked under the same title goes along where it has no book, or has got the former one at the same moment:
+// after a slip, one choice mends them all. Only one at a time is taken from its book.
 model::Highlight link_highlight(service::Account& account, const core::Id& id, const std::optional<core::Id>& book);
 void delete_highlight(service::Account& account, const core::Id& id);
 
 // Once a book has come or gone: what links highlights whose book was deleted, or is only now in the library, to the
-// one that is like it, if there is only one. What was never linked is compared with the texts of books, which takes a
-// while for each.
+// one that is like it, if there is only one. It also looks for their passages in the texts of books, which takes a
+// moment for each that is new.
 core::sync::Edits lost_highlight_links(service::Account& account, const core::Stop& stop, bool reads_texts = true);
 
 }  // namespace features

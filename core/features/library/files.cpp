@@ -4,6 +4,7 @@
 
 #include "core/base/files.h"
 #include "core/features/library/library.h"
+#include "core/features/owed.h"
 #include "core/formats/error.h"
 #include "core/formats/sniff.h"
 #include "core/json/codec.h"
@@ -72,6 +73,7 @@ std::optional<model::BookFormat> book_format(service::Account& account, const mo
 fs::path store_file(service::Account& account, const Id& book, std::string_view bytes, cache::BlobKind kind,
                     const std::function<void(model::Progress)>& report) {
   const BlobHash hash = account.cache->put_blob(bytes, kind, book).hash;
+  account.cache->owe({{owed(OwedKind::lost_highlights, book.text())}});
   report({model::Progress::Phase::done, bytes.size(), bytes.size()});
   if (auto path = account.cache->blob_path(hash)) return *std::move(path);
   throw core::Failure(core::ErrorCategory::internal, "The downloaded book went missing from the cache.");

@@ -1,5 +1,7 @@
 #include "core/features/reader/anchor.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -91,6 +93,23 @@ std::string squash(std::string_view text) {
   kept.reserve(text.size());
   for_kept(text, [&](char32_t character, std::uint32_t) { core::append(kept, character); });
   return kept;
+}
+
+std::string letters_of(std::string_view text) {
+  std::string letters;
+  letters.reserve(text.size());
+  for (std::size_t at = 0; at < text.size();) {
+    if (const char c = text[at]; static_cast<unsigned char>(c) < 0x80) {  // nearly all of most books
+      if (core::is_letter(c) || core::is_digit(c)) letters += core::lower_letter(c);
+      ++at;
+      continue;
+    }
+    const char32_t c = core::next_character(text, at);
+    if (is_ignored(c)) continue;
+    const auto read = static_cast<UChar32>(as_read(c));
+    if (u_isalnum(read)) core::append(letters, static_cast<char32_t>(u_tolower(read)));
+  }
+  return letters;
 }
 
 std::string_view up_to(std::string_view text, std::uint32_t offset) {

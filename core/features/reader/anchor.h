@@ -18,6 +18,9 @@ std::string xhtml_text(std::string_view document);
 // Without white space and invisible characters: the form in which texts are compared.
 std::string squash(std::string_view text);
 
+// Of these only the letters and digits, in small form: two editions differ in their signs.
+std::string letters_of(std::string_view text);
+
 std::string_view up_to(std::string_view text, std::uint32_t offset);  // whole characters only
 
 struct TextSpan {

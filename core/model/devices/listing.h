@@ -38,9 +38,9 @@ struct DeviceBookDetail {
   StorageId storage{};
   std::optional<std::string> series, language, publisher;
   std::vector<Identifier> identifiers;
-  std::optional<core::Id> library_book_id;
-  bool may_be_another = false;  // that has the name of the library's book
-  bool is_kept = false;         // the library has this very file, or the one that it was made from
+  std::optional<core::Id> library_book_id;    // of which it is a copy
+  std::optional<PossibleBook> possible_book;  // else
+  bool is_kept = false;                       // the library has this very file, or the one that it was made from
   std::optional<std::string> read_only_reason;
   bool can_update_in_place = false;
   std::optional<DeviceReadingProgress> progress;

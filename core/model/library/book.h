@@ -76,6 +76,13 @@ JSON_DECLARE(BookMetadata);
 // Tags, then subjects, for a book file that leaves the library: the first written form of each.
 std::vector<std::string> export_subjects(const BookMetadata& book);
 
+// A book of the library that another one has the name of, or a part of it. They may be two: it is only for showing, for
+// asking, and for not adding the same once more.
+struct PossibleBook {
+  Id id;
+  bool operator==(const PossibleBook&) const = default;
+};
+
 struct WorkSnapshot {
   std::string title;
   std::vector<std::string> authors;

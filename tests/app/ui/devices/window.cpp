@@ -46,7 +46,7 @@ TEST_F(Devices, AReaderThatArrivesIsListedPulledAndAskedForHighlightsOnce) {
   page.press("All Devices");
   EXPECT_TRUE(page.text().contains("No e-reader connected"));
   plug();
-  EXPECT_EQ(client.jobs, (Jobs{"listBooks kobo", "syncWithLibrary kobo", "importHighlights kobo"}));
+  EXPECT_EQ(client.jobs, (Jobs{"listBooks kobo", "importHighlights kobo", "syncWithLibrary kobo"}));
   EXPECT_TRUE(page.text().contains("Only Here"));
   EXPECT_TRUE(page.has("Highlights: 0 new, 0 updated, 2 unchanged"));
 
@@ -94,25 +94,25 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   EXPECT_EQ(jobs, Jobs{"listBooks kobo"});
   fakes.library.errors.clear();
   sync();
-  EXPECT_EQ(jobs, (Jobs{"listBooks kobo", "syncWithLibrary kobo", "importHighlights kobo"}));
+  EXPECT_EQ(jobs, (Jobs{"listBooks kobo", "importHighlights kobo", "syncWithLibrary kobo"}));
   fakes.library.errors["sync"] = away;
   sync();
   fakes.library.errors.clear();
   jobs.clear();
   sync();
-  EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+  EXPECT_EQ(jobs, (Jobs{"importHighlights kobo", "syncWithLibrary kobo"}));
 
   root.emplace(fakes.clients(), computer.surroundings());  // somebody else signs in, with the reader still plugged in
   jobs.clear();
   sync();
-  EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+  EXPECT_EQ(jobs, (Jobs{"importHighlights kobo", "syncWithLibrary kobo"}));
 
   fakes.library.books = books;  // a start at sea, where the library is the one from before
   fakes.library.errors["sync"] = away;
   root.emplace(fakes.clients(), computer.surroundings());
   jobs.clear();
   sync();
-  EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+  EXPECT_EQ(jobs, (Jobs{"importHighlights kobo", "syncWithLibrary kobo"}));
 }
 
 TEST_F(Devices, BooksOfAReaderWaitForThoseThatAreOnTheirWayIntoTheLibraryAndMayBeTheSame) {
@@ -147,12 +147,11 @@ TEST_F(Devices, AnImportThatBeginsPutsOffThePullThatRuns) {
   fakes.library.hold("syncWithLibrary");
   fakes.library.hold("importFile");
   plug();
-  Jobs jobs{"listBooks kobo", "syncWithLibrary kobo"};
+  Jobs jobs{"listBooks kobo", "importHighlights kobo", "syncWithLibrary kobo"};
   EXPECT_EQ(client.jobs, jobs);
   library.imports.importFiles({"/books/a.epub"});
   library.reload();  // as a sync does, now and then
-  jobs.push_back("importHighlights kobo");
-  loop.until([&] { return client.jobs == jobs; });
+  loop.until([&] { return !devices.running(); });
   fakes.library.release("syncWithLibrary");
   settle();
   EXPECT_EQ(client.jobs, jobs);
@@ -199,8 +198,8 @@ TEST_F(Devices, AChoreYieldsToASendAndGoesOnAfterwards) {
   fakes.library.release("syncWithLibrary");
   release("sendBooks");
   EXPECT_EQ(toast(), "Sent 2 books to Kobo");
-  EXPECT_EQ(client.jobs, (Jobs{"listBooks kobo", "syncWithLibrary kobo", "sendBooks kobo", "syncWithLibrary kobo",
-                               "importHighlights kobo"}));
+  EXPECT_EQ(client.jobs, (Jobs{"listBooks kobo", "importHighlights kobo", "syncWithLibrary kobo", "sendBooks kobo",
+                               "syncWithLibrary kobo"}));
 }
 
 TEST_F(Devices, TheBarTellsOfAllBooksWhileOneOfThemIsConverted) {
@@ -299,9 +298,11 @@ TEST_F(Devices, ABookOfALikeNameIsNotCalledKeptAndCanBeAdded) {
   EXPECT_TRUE(page.sheet().text().contains("stays in your library"));
   page.sheet().press("Cancel");
   fakes::FakeDeviceClient::Book& book = client.readers.at("kobo").books[0];
-  book.may_be_another = true, book.is_kept = false;
+  book.possible_book = {*std::exchange(book.library_book_id, {})}, book.is_kept = false;
   devices.listBooks("kobo");
   settle();
+  for (const char* ofACopy : {"In your library", "Edit Details…", "Mark as Read"})
+    EXPECT_FALSE(page.text().contains(ofACopy)) << ofACopy;
   page.press("Remove…");
   EXPECT_TRUE(page.sheet().text().contains("so this may be the only copy."));
   page.sheet().press("Cancel");

@@ -348,7 +348,7 @@ TEST_P(OnEveryReader, ABookWithASubtitleMayBeAnotherThanTheLibrarysWithoutOne) {
   const std::string there = core::read_file(hub.folder / kind / "main" / path, 1 << 20);
   if (kind != "mtp") sync();
   EXPECT_EQ(presence(first), Presence::not_on_device);
-  for (const auto& book : details()) EXPECT_EQ(book.may_be_another, book.library_book_id == first) << book.path;
+  for (const auto& book : details()) EXPECT_NE(book.library_book_id, first) << book.path;
   send({first});
   EXPECT_EQ(presence(first), Presence::on_device);
   EXPECT_EQ(core::read_file(hub.folder / kind / "main" / path, 1 << 20), there);
@@ -521,7 +521,6 @@ TEST_F(OnReader, ADeletedBookIsKnownAgainWhenItHasComeBackUnderAnotherTitle) {
   retitle(book, "Miss Woodhouse");
   sync();
   EXPECT_EQ(detail("Emma").library_book_id, book);
-  EXPECT_FALSE(detail("Emma").may_be_another);
 }
 
 TEST_F(OnReader, ABookThatTheLibraryHasTwiceDoesNotComeOnceMore) {
@@ -531,7 +530,7 @@ TEST_F(OnReader, ABookThatTheLibraryHasTwiceDoesNotComeOnceMore) {
   const Id one = import("emma.epub", file("As an EPUB")), other = import("emma.epub", file("As a PDF"));
   put("emma.epub", file("Converted"));
   EXPECT_TRUE(sync().added.empty());
-  EXPECT_TRUE(detail("Emma").library_book_id);
+  EXPECT_TRUE(detail("Emma").possible_book);
   for (const auto& [id, text] : {std::pair(one, "As an EPUB"), std::pair(other, "As a PDF")}) {
     put("emma.epub", file(text));
     sync();

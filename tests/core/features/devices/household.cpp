@@ -423,7 +423,7 @@ class Household : public End {
     const fs::path file =
         folder / "readers" / kind.name / (book.storage == model::StorageId::main ? "main" : "card") / book.path;
     say("  removes " + book.path);
-    if (book.library_book_id && !book.may_be_another)
+    if (book.library_book_id)
       expect(mark_of(at.cache().book(*book.library_book_id)->metadata) ==
                  mark_of(formats::read_metadata(core::read_file(file, 1 << 24)).metadata),
              "It does not stay in the library", book.path);

@@ -89,6 +89,27 @@ TEST_F(Interrupted, NothingIsRemovedOrReplacedThereBeforeTheLibraryHasWhatWasRea
   EXPECT_EQ(cache().list_highlights({.include_bookmarks = true}).size(), 3u);
 }
 
+TEST_F(Interrupted, WhatWasReadIsTakenInBeforeBooksAndOfEachNewOneWithIt) {
+  const auto sync_until = [&](std::uint64_t books) {  // so many are in the library, and the next is being copied
+    bool is_plugged = true;
+    connect("kobo");
+    sync([&](Progress step) {
+      if (step.phase == Progress::Phase::scanning && cache().count_books() == books && std::exchange(is_plugged, false))
+        hub.unplug(kind);
+    });
+    loop.until([&] { return !devices.device(id); });
+    ASSERT_EQ(cache().count_books(), books);
+  };
+  sync_until(1);
+  const Id book = cache().list_books().at(0).id;
+  const auto place = [&] { return features::book_reading(*core.accounts.current(), book).progress.value().percent; };
+  EXPECT_EQ(place(), 52);
+  readers_database().run("UPDATE content SET ___PercentRead = 97, DateLastRead = ? WHERE ReadStatus = 1",
+                         core::utc_text(clock.unix_ms() / 1000 - 60));
+  sync_until(1);
+  EXPECT_EQ(place(), 97);
+}
+
 TEST_F(Interrupted, ABookThatIsOnItsWayIntoTheLibraryStaysOnItsReader) {
   connect("kobo");
   const std::string key = detail("The Salt Ledger").device_key;

@@ -124,7 +124,7 @@ TEST_F(OneAnswer, AVolumeThatIsAloneWithALikeOneComesWhenAllAreAskedFor) {
   connect("generic");
   put("2.epub", "Diary of a Fox: Henhouse Rules");
   EXPECT_EQ(pull(), 0u);
-  EXPECT_EQ(book_of("Diary of a Fox: Henhouse Rules"), first);  // with a warning
+  EXPECT_EQ(detail("Diary of a Fox: Henhouse Rules").possible_book, model::PossibleBook{first});
   EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 1u);
   EXPECT_NE(book_of("Diary of a Fox: Henhouse Rules"), first);
   EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 0u);

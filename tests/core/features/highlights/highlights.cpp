@@ -130,20 +130,49 @@ TEST_F(Highlights, WaitForTheirBookThoughThereIsOneOfALikeName) {
 }
 
 TEST_F(Highlights, FindTheirBookWhenItComesUnlessTheReaderWantsNone) {
+  const auto add_mark = [&](const std::string& text) {
+    const Id id = Id::random();
+    json::Value::Object fields{{"source", "kobo"},    {"source_key", "kobo:one:" + text},
+                               {"kind", "highlight"}, {"source_title", "Emma"},
+                               {"book_id", nullptr},  {"text", text}};
+    cache().record({core::sync::create("highlight", id.text(), std::move(fields))});
+    return id;
+  };
+  const Id freed = add_mark("Clever");
+  get(client.linkHighlight(freed, add_book({{"title", "Persuasion"}})));
+  get(client.linkHighlight(freed, {}));
+  const Id mark = add_mark("Handsome"), emma = add_book({{"title", "Emma"}});
+  cache().record(features::lost_highlight_links(*core.accounts.current(), {}));
+  EXPECT_EQ(get(client.highlight(mark)).book_id, emma);
+  EXPECT_EQ(get(client.highlight(freed)).book_id, std::nullopt);
+}
+
+TEST_F(Highlights, OneThatIsLinkedByHandTakesAlongAllOfItsTitleThatHaveNoBook) {
   std::vector<Id> ids;
-  for (const char* text : {"Handsome", "Clever"}) {
+  for (const char* title : {"Emma", "Emma", "Emma", "Persuasion"}) {
     ids.push_back(Id::random());
-    json::Value::Object fields{{"source", "kobo"},       {"source_key", "kobo:one:" + std::string(text)},
-                               {"kind", "highlight"},    {"text", text},
-                               {"source_title", "Emma"}, {"book_id", nullptr}};
+    json::Value::Object fields{{"source", "kobo"},      {"source_key", "kobo:one:" + ids.back().text()},
+                               {"kind", "highlight"},   {"text", "Handsome"},
+                               {"source_title", title}, {"book_id", nullptr}};
     cache().record({core::sync::create("highlight", ids.back().text(), std::move(fields))});
   }
-  get(client.linkHighlight(ids[1], add_book({{"title", "Persuasion"}})));
-  get(client.linkHighlight(ids[1], {}));
-  const Id emma = add_book({{"title", "Emma"}});
-  cache().record(features::lost_highlight_links(*core.accounts.current(), {}));
-  EXPECT_EQ(get(client.highlight(ids[0])).book_id, emma);
-  EXPECT_EQ(get(client.highlight(ids[1])).book_id, std::nullopt);
+  const Id school = add_book({{"title", "A School Text"}}), other = add_book({{"title", "Another"}});
+  const auto books = [&] {
+    std::vector<std::optional<Id>> books;
+    for (const Id& id : ids) books.push_back(get(client.highlight(id)).book_id);
+    return books;
+  };
+  using Books = std::vector<std::optional<Id>>;
+  get(client.linkHighlight(ids[0], school));
+  EXPECT_EQ(books(), (Books{school, school, school, {}}));
+  clock.advance(std::chrono::seconds(1));
+  get(client.linkHighlight(ids[1], other));  // it was the wrong one
+  EXPECT_EQ(books(), (Books{other, other, other, {}}));
+  get(client.linkHighlight(ids[2], {}));
+  EXPECT_EQ(books(), (Books{other, other, {}, {}}));
+  clock.advance(std::chrono::seconds(1));
+  get(client.linkHighlight(ids[2], school));
+  EXPECT_EQ(books(), (Books{other, other, school, {}}));
 }
 
 TEST_F(Highlights, TagsAreReplacedByThoseGivenOnceInAnyCase) {

@@ -115,14 +115,27 @@ TEST(Match, TheSurestSignDecidesAndIsOnlyAGuessWhereTheBookMayBeAnother) {
       {{in("en", book("Emma"))}, in("de", book("Emma")), likeness, 0},
       {{in("en-GB", book("Emma"))}, in("eng", book("Emma")), names, 0},
       {{volume("Saga", "Saga", 2)}, book("Saga"), likeness, 0},
+      {{{.title = "The Art of War", .authors = {{"Sun Tzu"}, {"Lionel Giles"}}}},
+       book("Art of War", "Sun Tzu"),
+       names,
+       0},
+      {{book("War & Peace", "Mariana Enríquez")}, book("War and Peace", "Enriquez, Mariana"), names, 0},
   };
   for (const auto& [books, asked, sign, expected] : cases) {
     std::vector<BookSummary> library(books.size());
     for (std::size_t i = 0; i < books.size(); ++i) library[i].id = Id::random(), library[i].metadata = books[i];
     const features::MatchIndex index(library);
-    EXPECT_EQ(index.match(asked).sign, sign) << json::encode(asked);
-    EXPECT_EQ(index.match(asked).book, library[expected].id) << json::encode(asked);
+    EXPECT_EQ(index.match(asked).sign(), sign) << json::encode(asked);
+    EXPECT_EQ(index.match(asked).any(), library[expected].id) << json::encode(asked);
   }
+}
+
+TEST(Match, CopiesOfOneWorkCountAsOneBook) {
+  std::vector<BookSummary> library(2);
+  for (BookSummary& copy : library) copy.id = Id::random(), copy.metadata = book("Emma"), copy.work_id = library[0].id;
+  EXPECT_EQ(features::MatchIndex(library).match(book("Emma")).sure(), library[0].id);
+  library[0].metadata.language = "de", library[1].metadata.language = "en";
+  EXPECT_EQ(features::MatchIndex(library).match(book("Emma")).sure(), std::nullopt);
 }
 
 // Each of these would take minutes if its time grew with the square of its length.
@@ -143,15 +156,15 @@ TEST(Match, IsKeptUntilTheLibraryChanges) {
   EXPECT_EQ(of(kept), empty);
 
   const Id id = desk.add_book({{"title", "Emma"}}), other = desk.add_book({{"title", "Ulysses"}});
-  EXPECT_EQ(of(kept)->match(BookMetadata{"Emma"}).book, id);
+  EXPECT_EQ(of(kept)->match(BookMetadata{"Emma"}).any(), id);
   desk.cache().record({core::sync::set_field("book", id.text(), "title", "Dune")});
-  EXPECT_EQ(of(kept)->match(BookMetadata{"Dune"}).book, id);
+  EXPECT_EQ(of(kept)->match(BookMetadata{"Dune"}).any(), id);
   EXPECT_FALSE(of(deleted)->match(BookMetadata{"Dune"}));
   desk.cache().set_books_hidden({&id, 1}, true);
   desk.cache().record({core::sync::delete_entity("book", other.text())});
   EXPECT_FALSE(of(kept)->contains(id));
-  EXPECT_EQ(of(deleted)->match(BookMetadata{"Dune"}).book, id);
-  EXPECT_EQ(of(deleted)->match(BookMetadata{"Ulysses"}).book, other);
+  EXPECT_EQ(of(deleted)->match(BookMetadata{"Dune"}).any(), id);
+  EXPECT_EQ(of(deleted)->match(BookMetadata{"Ulysses"}).any(), other);
 }
 
 }  // namespace
