@@ -129,8 +129,7 @@ model::SeriesPage FakeBookPageClient::merged(const model::CatalogSeries& record)
   std::vector<model::OwnedCopy> copies;
   for (const model::BookSummary& book : library_.books) {
     const auto reading = look_up(library_.reading, book.id);
-    copies.push_back(
-        {book.id, book.work_id, reading ? reading->status : std::nullopt, book.metadata.title, book.metadata.series});
+    copies.push_back({book.id, book.work_id, reading ? reading->status : std::nullopt, book.metadata.series});
   }
   return model::merge_series(record, copies);
 }

@@ -88,7 +88,15 @@ std::optional<model::AuthorProfile> author_profile(const Context& context, const
       for (BookSummary& book : books_by(*account, author->name))
         if (!std::ranges::count(page.library, book.id, &BookSummary::id)) page.library.push_back(std::move(book));
     }
-    return model::author_profile(*author, works, owned_copies(*account, page.library));
+    std::vector<BookSummary> known;
+    for (const model::AuthorWork& work : works) {
+      BookSummary& one = known.emplace_back();
+      one.id = work.id;
+      one.metadata = {.title = work.title, .authors = {{author->name}, {name}}, .series = work.series};
+      if (work.series_ref) one.metadata.series = {work.series_ref->name, work.series_ref->position};
+      for (const std::string& coauthor : work.coauthors) one.metadata.authors.push_back({coauthor});
+    }
+    return model::author_profile(*author, works, owned_copies(*account, page.library, known));
   });
 }
 

@@ -55,7 +55,14 @@ std::vector<model::OwnedCopy> series_copies(const service::Account& account, con
                about.authors, [&](const model::Author& author) { return authors.contains(title_key(author.name)); }) &&
            !(about.series && model::is_same_title(about.series->name, series.name));
   });
-  return owned_copies(account, books);
+  std::vector<model::BookSummary> works;
+  for (const model::SeriesWork& work : series.works) {
+    model::BookSummary& known = works.emplace_back();
+    known.id = work.id;
+    known.metadata = {.title = work.title, .series = model::Series{series.name, work.position}};
+    for (const std::string& author : work.authors) known.metadata.authors.push_back({author});
+  }
+  return owned_copies(account, books, works);
 }
 
 model::SeriesPage series_page(const Context& context, const Id& id, const core::Stop& stop) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/api_client/catalog.h"
+#include "core/features/library/match.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/features/stored_pages.h"
@@ -33,10 +34,13 @@ std::optional<model::CanonicalMetadata> catalog_record(const service::Account& a
 }
 
 std::vector<model::OwnedCopy> owned_copies(const service::Account& account,
-                                           const std::vector<model::BookSummary>& books) {
+                                           const std::vector<model::BookSummary>& books,
+                                           std::span<const model::BookSummary> works) {
+  const MatchIndex known(works);
   std::vector<model::OwnedCopy> copies;
   for (const model::BookSummary& book : books) {
-    copies.push_back({book.id, book.work_id, {}, book.metadata.title, book.metadata.series});
+    const auto work = book.work_id ? book.work_id : known.match(book.metadata).sure();
+    copies.push_back({book.id, work, {}, book.metadata.series});
     try {
       copies.back().status = book_reading(account, book.id).status;
     } catch (const core::Failure&) {

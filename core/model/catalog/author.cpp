@@ -47,13 +47,9 @@ Row row_of(const AuthorWork& work, const OwnedCopy* copy) {
 }
 
 std::vector<Row> rows_of(std::span<const AuthorWork> works, std::span<const OwnedCopy> copies) {
-  std::vector<std::string> titles;  // of the copies that may be found by them
-  for (const OwnedCopy& copy : copies) titles.push_back(copy.work_id ? "" : title_key(copy.title));
   std::vector<Row> rows;
   for (const AuthorWork& work : works) {
-    auto copy = std::ranges::find(copies, work.id, &OwnedCopy::work_id);
-    if (const std::string key = title_key(work.title); copy == copies.end() && !key.empty())
-      copy = copies.begin() + (std::ranges::find(titles, key) - titles.begin());
+    const auto copy = std::ranges::find(copies, work.id, &OwnedCopy::work_id);
     rows.push_back(row_of(work, copy == copies.end() ? nullptr : &*copy));
   }
   return rows;

@@ -35,16 +35,9 @@ std::vector<SeriesEntry> entries_of(std::vector<SeriesWork> works, std::span<con
   std::ranges::stable_sort(works, {}, [](const SeriesWork& work) {
     return work.position.value_or(std::numeric_limits<double>::infinity());
   });
-  std::vector<std::string> titles;  // of the copies that may still be found by them
-  for (const OwnedCopy& copy : copies) titles.push_back(copy.work_id ? "" : title_key(copy.title));
   std::vector<SeriesEntry> entries;
   for (const SeriesWork& work : works) {
-    auto copy = std::ranges::find(copies, work.id, &OwnedCopy::work_id);
-    if (const std::string key = title_key(work.title); copy == copies.end() && !key.empty()) {
-      const auto title = std::ranges::find(titles, key);
-      copy = copies.begin() + (title - titles.begin());
-      if (title != titles.end()) title->clear();
-    }
+    const auto copy = std::ranges::find(copies, work.id, &OwnedCopy::work_id);
     entries.push_back(entry_of(work, copy == copies.end() ? nullptr : &*copy));
   }
   return entries;

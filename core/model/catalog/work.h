@@ -19,7 +19,6 @@ struct OwnedCopy {
   Id book_id;
   std::optional<Id> work_id;
   std::optional<Shelf> status;
-  std::string title;
   std::optional<Series> series;
   bool operator==(const OwnedCopy&) const = default;
 };

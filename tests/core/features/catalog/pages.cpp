@@ -9,6 +9,7 @@
 #include "core/interface/book_page.h"
 #include "core/interface/catalog.h"
 #include "core/interface/library.h"
+#include "core/interface/reading.h"
 #include "core/json/codec.h"
 #include "core/model/library/texts.h"
 #include "tests/core/features/desk.h"
@@ -174,6 +175,37 @@ TEST_F(CatalogPages, TheCopiesOfASeriesAreThoseOfAWalkOverAllBooks) {
     for (const model::OwnedCopy& copy : features::series_copies(*core.accounts.current(), series))
       found.push_back(copy.book_id);
     ASSERT_EQ(found, walked);
+  }
+}
+
+// One that the catalog has not matched yet is known by its names, and by no shorter form of them.
+TEST_F(CatalogPages, ReadingOneVolumeMarksNoOther) {
+  const char* const titles[] = {"Diary of a Fox", "Diary of a Fox: Henhouse Rules", "Diary of a Fox: Dog Days"};
+  const Id book =
+      add_book({{"title", titles[2]}, {"authors", json::to_value(std::vector<model::Author>{{"Ann Lee"}})}});
+  get(clients.reading->markAsRead(book));
+  model::CatalogSeries series{.id = id, .name = titles[0]};
+  std::vector<model::AuthorWork> works;
+  for (const char* title : titles) {
+    const double position = static_cast<double>(works.size()) + 1;
+    series.works.push_back({.id = Id::random(), .title = title, .position = position, .authors = {"Ann Lee"}});
+    works.push_back({.id = series.works.back().id, .title = title, .series = {{titles[0], position}}});
+  }
+  for (const bool has_third : {true, false}) {
+    const std::string expected = has_third ? titles[2] : "";
+    std::string read, by_author;
+    give(series_path, series);
+    for (const model::SeriesEntry& entry : get(pages.seriesPage(id)).entries)
+      if (entry.status || entry.library_book_id) read += entry.title;
+    EXPECT_EQ(read, expected);
+    give(author_path, model::AuthorDetail{.id = id, .name = "Ann Lee"});
+    give(author_path + "/works", model::Page<model::AuthorWork>{works});
+    const model::AuthorProfile profile = get(pages.authorProfile("Ann Lee", id)).value();
+    for (const auto& group : profile.bibliography)
+      for (const model::BibliographyEntry& entry : group.entries)
+        if (entry.status || entry.library_book_id) by_author += entry.title;
+    EXPECT_EQ(by_author, expected);
+    series.works.pop_back(), works.pop_back();
   }
 }
 

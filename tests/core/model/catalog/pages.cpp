@@ -1,6 +1,8 @@
 // The pages of a work, an author and a series, from the catalog's records.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/model/catalog/author.h"
 #include "core/model/catalog/buy.h"
 #include "core/model/catalog/search.h"
@@ -47,9 +49,12 @@ TEST(AuthorPage, GroupsWorksBySeriesAndMarksTheLibrarysCopies) {
       {.id = id(6), .title = "(Untitled)"},
       {.id = id(7), .title = "Pinned", .first_published = "1990", .series_ref = {{id(91), "Early", {}, "I"}}},
       {.id = id(8), .title = "The Road: A Novel", .first_published = "12345"}};
-  const std::vector<OwnedCopy> copies{{id(20), id(2), Shelf::read},  {id(21), id(3), Shelf::read},
-                                      {id(22), {}, {}, "road"},      {id(23), {}, {}, "[Draft]"},
-                                      {id(24), id(99), {}, "Alone"}, {id(25), id(7)}};
+  const std::vector<OwnedCopy> copies{{id(20), id(2), Shelf::read},
+                                      {id(21), id(3), Shelf::read},
+                                      {id(22), id(8)},
+                                      {id(23)},
+                                      {id(24), id(99)},
+                                      {id(25), id(7)}};
   const AuthorDetail author{.death_date = "1990-01-01",
                             .average_rating = 7.75,
                             .series = {{id(90), "Saga", 4, 3}, {id(91), "Early", 2}, {id(92), "Short", 1}}};
@@ -104,9 +109,9 @@ TEST(SeriesPage, SaysWhatThereIsWhatWasReadAndWhatIsNext) {
   EXPECT_EQ(cases[9].first.gaps.size(), 1'000);
 }
 
-TEST(SeriesPage, ACopyThatIsKnownByItsTitleStandsOnce) {
+TEST(SeriesPage, MarksTheLibrarysCopies) {
   const CatalogSeries series{.works = {{id(1), "(Lost)"}, {id(2), "The Road"}, {id(3), "Road: Again"}}};
-  const std::vector<OwnedCopy> copies{{id(8), {}, {}, "(Found)"}, {id(9), {}, {}, "road"}};
+  const std::vector<OwnedCopy> copies{{id(8)}, {id(9), id(2)}};
   const SeriesPage page = merge_series(series, copies);
   EXPECT_EQ(page.owned_count, 1);
   EXPECT_EQ(page.entries[1].library_book_id, id(9));
