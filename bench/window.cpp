@@ -142,8 +142,8 @@ void Reader::add_books(int count, const std::string& cover) {
 // Notes how much memory the pictures take that are still in use.
 class Decoder final : public view::Decoder {
  public:
-  std::function<void()> file(const std::string& path, view::Size most, Answer answer) override {
-    return inner_->file(path, most, [this, answer = std::move(answer)](const view::Decoded& decoded) {
+  std::function<void()> file(const std::string& path, view::Size most, double aspect, Answer answer) override {
+    return inner_->file(path, most, aspect, [this, answer = std::move(answer)](const view::Decoded& decoded) {
       const double bytes = decoded.size.w * decoded.size.h * 4;
       all += bytes;
       pictures_.emplace_back(decoded.picture, bytes);

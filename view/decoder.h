@@ -20,7 +20,9 @@ class Decoder {
   // Decodes straight to a size that fits `most`, keeping proportions. Answers on the main thread, unless the function
   // returned has been called before.
   using Answer = std::function<void(Decoded)>;
-  virtual std::function<void()> file(const std::string& path, Size most, Answer) = 0;
+  // `aspect`: width by height of the place that the picture will fill; 0: any. One that would lose much of itself there
+  // stands whole in such a place, before its mean colour.
+  virtual std::function<void()> file(const std::string& path, Size most, double aspect, Answer) = 0;
   virtual std::function<void()> bytes(std::string data, Size most, Answer) = 0;
 };
 
@@ -29,7 +31,7 @@ class FakeDecoder : public Decoder {
  public:
   std::vector<std::string> asked;
   std::vector<std::string> broken;
-  std::function<void()> file(const std::string& path, Size most, Answer) override;
+  std::function<void()> file(const std::string& path, Size most, double aspect, Answer) override;
   std::function<void()> bytes(std::string data, Size most, Answer) override;
 };
 

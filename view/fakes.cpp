@@ -40,7 +40,7 @@ static std::function<void()> answer(const FakeDecoder& decoder, const std::strin
   f(broken ? Decoded{} : Decoded{Picture(nothing, reinterpret_cast<const Bitmap*>(nothing.get())), {2, 3}, 0x808080});
   return [] {};
 }
-std::function<void()> FakeDecoder::file(const std::string& path, Size, Answer f) {
+std::function<void()> FakeDecoder::file(const std::string& path, Size, double, Answer f) {
   asked.push_back(path);
   return answer(*this, path, f);
 }

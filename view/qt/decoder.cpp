@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QFile>
 #include <QImageReader>
+#include <QPainter>
 #include <QThreadPool>
 
 #include <atomic>
@@ -60,8 +61,21 @@ static QImage read(QByteArray& data, QSize room) {
   return reader.read();
 }
 
-static Decoded decode(QByteArray data, Size most) {
-  QImage image = read(data, {int(std::clamp(most.w, 1.0, 32768.0)), int(std::clamp(most.h, 1.0, 32768.0))});
+// As it stands in a place of this shape that it can't fill without losing more than an eighth.
+static QImage inPlace(const QImage& image, const QSize& most, double aspect, QRgb ground) {
+  const double own = double(image.width()) / image.height();
+  if (aspect == 0 || std::min(own, aspect) * 8 >= std::max(own, aspect) * 7) return image;
+  const QSize size = QSizeF(aspect, 1).scaled(most, Qt::KeepAspectRatio).toSize().expandedTo({1, 1});
+  QImage place(size, QImage::Format_RGB32);
+  place.fill(ground);
+  const QImage whole = image.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+  QPainter(&place).drawImage((size.width() - whole.width()) / 2, (size.height() - whole.height()) / 2, whole);
+  return place;
+}
+
+static Decoded decode(QByteArray data, Size room, double aspect) {
+  const QSize most(int(std::clamp(room.w, 1.0, 32768.0)), int(std::clamp(room.h, 1.0, 32768.0)));
+  QImage image = read(data, most);
   if (image.isNull()) return {};
   image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
 
@@ -73,6 +87,7 @@ static Decoded decode(QByteArray data, Size most) {
       sums[0] += qRed(line[x]), sums[1] += qGreen(line[x]), sums[2] += qBlue(line[x]);
   }
   const QRgb mean = qRgb(int(sums[0] / n), int(sums[1] / n), int(sums[2] / n));
+  image = inPlace(image, most, aspect, mean);
   const Size size{double(image.width()), double(image.height())};
   return {pictureOf(std::move(image)), size, mean & 0xFFFFFF};
 }
@@ -88,21 +103,21 @@ class QtDecoder final : public Decoder {
     pool_.waitForDone();
   }
 
-  std::function<void()> file(const std::string& path, Size most, Answer answer) override {
-    return start(most, std::move(answer), [path] {
+  std::function<void()> file(const std::string& path, Size most, double aspect, Answer answer) override {
+    return start(most, aspect, std::move(answer), [path] {
       QFile file(QString::fromStdString(path));
       if (!file.open(QIODevice::ReadOnly) || file.size() > largest_file) return QByteArray();
       return file.readAll();
     });
   }
   std::function<void()> bytes(std::string data, Size most, Answer answer) override {
-    return start(most, std::move(answer), [data = std::make_shared<std::string>(std::move(data))] {
+    return start(most, 0, std::move(answer), [data = std::make_shared<std::string>(std::move(data))] {
       return QByteArray::fromRawData(data->data(), qsizetype(data->size()));
     });
   }
 
  private:
-  std::function<void()> start(Size most, Answer answer, std::function<QByteArray()> read) {
+  std::function<void()> start(Size most, double aspect, Answer answer, std::function<QByteArray()> read) {
     auto cancelled = std::make_shared<std::atomic<bool>>(false);
     ++waiting;
     const auto tell = [cancelled, answer = std::move(answer)](const Decoded& decoded) {
@@ -112,7 +127,7 @@ class QtDecoder final : public Decoder {
     // What was asked last is mostly what is in sight now.
     pool_.start(
         [=] {
-          const Decoded decoded = *cancelled ? Decoded() : decode(read(), most);
+          const Decoded decoded = *cancelled ? Decoded() : decode(read(), most, aspect);
           QMetaObject::invokeMethod(QCoreApplication::instance(), [=] { tell(decoded); }, Qt::QueuedConnection);
         },
         ++asked_);

@@ -71,7 +71,7 @@ void AuthorPageModel::showPhoto(const std::optional<std::filesystem::path>& path
   portrait = nullptr;
   if (!path) return;
   constexpr double pixels = 552;  // an upright photo fills the large circle on a dense screen
-  const Action cancel = library.surroundings.decoder.file(path->string(), {pixels, pixels},
+  const Action cancel = library.surroundings.decoder.file(path->string(), {pixels, pixels}, 0,
                                                           [this](const Decoded& done) { portrait = done.picture; });
   if (cancel) decoding_ = std::shared_ptr<void>(nullptr, [cancel](void*) { cancel(); });
 }

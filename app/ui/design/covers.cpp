@@ -99,7 +99,7 @@ void CoverStore::decode(Entry& entry, const std::string& path) {
     entry.slot.tint = Color::hex(cover.mean);
     keepBudget();
   };
-  Action cancel = decoder_.file(path, {side, side}, take);
+  Action cancel = decoder_.file(path, {side, side}, QvlTokens::coverAspect, take);
   if (!entry.coming.path.empty()) entry.cancel = std::move(cancel);  // else it has answered at once
 }
 

@@ -66,7 +66,7 @@ void WidgetsModel::loadCovers() {
     const std::optional<std::string>& name = snapshot_->reading[i].cover;
     const auto file = store_.cover(name);
     if (!file || (covers_[*name] = before[*name])) continue;
-    decoding_.push_back(decoder_.file(*file, coverPixels, [this, name](const Decoded& decoded) {
+    decoding_.push_back(decoder_.file(*file, coverPixels, 2.0 / 3, [this, name](const Decoded& decoded) {
       covers_[*name] = decoded.picture;
       turn();
     }));

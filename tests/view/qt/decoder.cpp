@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QImage>
 
+#include "tests/support/folder.h"
 #include "tests/view/qt/settle.h"
 #include "view/qt/bitmap.h"
 #include "view/qt/services.h"
@@ -46,6 +47,34 @@ TEST(Decoder, GivesAPictureOfAtMostTheSizeAskedFor) {
     EXPECT_EQ(small.size, (Size{133, 200}));
     EXPECT_NEAR(small.mean >> 16, 219, 6);
     EXPECT_EQ(decode(bytes, {2000, 2000}).size, (Size{600, 900}));
+  }
+}
+
+TEST(Decoder, WhatWouldLoseMuchInItsPlaceStandsWholeInIt) {
+  support::Folder folder;
+  const std::string path = folder / "cover.png";
+  const struct {
+    int w, h;
+    Size shown;
+    bool whole;
+  } cases[] = {{600, 900, {200, 300}, false},
+               {675, 900, {225, 300}, false},
+               {600, 600, {200, 300}, true},
+               {40, 10, {200, 300}, true}};
+  for (const auto& c : cases) {
+    QImage image(c.w, c.h, QImage::Format_RGB32);
+    image.fill(Qt::white);
+    for (int x = 0; x < c.w / 5; ++x)
+      for (int y = 0; y < c.h; ++y) image.setPixelColor(x, y, Qt::red);
+    ASSERT_TRUE(image.save(QString::fromStdString(path)));
+    const auto decoder = makeDecoder();
+    std::optional<Decoded> answer;
+    decoder->file(path, {300, 300}, 2.0 / 3, [&](const Decoded& decoded) { answer = decoded; });
+    settle_until([&] { return answer.has_value(); });
+    EXPECT_EQ(answer->size, c.shown) << c.w;
+    const QImage& shown = answer->picture->image;
+    EXPECT_EQ(shown.pixelColor(3, 150), Qt::red) << c.w;
+    EXPECT_EQ(shown.pixel(3, 3) & 0xFFFFFF, c.whole ? answer->mean : 0xFF0000) << c.w;
   }
 }
 

@@ -30,7 +30,7 @@ class SlowDecoder final : public Decoder {
   std::size_t asked = 0;
   double bytes_per_picture = 0;  // 0: as large as asked
 
-  std::function<void()> file(const std::string& path, Size most, Answer answer) override {
+  std::function<void()> file(const std::string& path, Size most, double, Answer answer) override {
     ++asked;
     waiting.push_back(std::make_shared<Work>(path, most, std::move(answer)));
     return [work = waiting.back()] { work->cancelled = true; };
