@@ -1,7 +1,6 @@
 #include "app/widgets/host.h"
 
 #include <QApplication>
-#include <QBitmap>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
@@ -9,35 +8,25 @@
 #include <QFile>
 #include <QFileSystemWatcher>
 #include <QMouseEvent>
-#include <QPainter>
-#include <QPainterPath>
 #include <QProcess>
 #include <QScreen>
 #include <QTimer>
 #include <QWidget>
 
 #include "view/input.h"
+#include "view/qt/floating.h"
 #include "view/qt/window.h"
 
 namespace widgets {
 namespace {
 
-constexpr int gap = 16;                            // between widgets that find their own place
+constexpr int gap = 24;                            // two small widgets and a medium one end together
 constexpr std::uint64_t longestWait = 86'400'000;  // milliseconds; a timer holds few days
 constexpr int busPatience = 1000;                  // milliseconds
 const QString login = "org.freedesktop.login1", loginPath = "/org/freedesktop/login1",
               properties = "org.freedesktop.DBus.Properties";
 
 view::Point pointOf(QPoint at) { return {double(at.x()), double(at.y())}; }
-
-QBitmap outline(QSize size) {
-  QBitmap mask(size);
-  mask.clear();
-  QPainterPath shape;
-  shape.addRoundedRect(mask.rect(), cornerRadius, cornerRadius);
-  QPainter(&mask).fillPath(shape, Qt::color1);
-  return mask;
-}
 
 // Moves a window that has no frame. A drag is no click.
 class Dragging final : public QObject {
@@ -111,7 +100,7 @@ class DesktopHost final : public QObject, public WidgetHost {
     window->onClose([this, number] { close(number); });
     if (!QGuiApplication::platformName().startsWith("wayland")) {  // where no program places or lowers its windows
       widget.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint);
-      widget.setMask(outline(widget.size()));
+      view::letShineThrough(widget, 0);  // at its round corners
       widget.move(placeFor(widget.size(), wanted.at));
       new Dragging(*window, wanted.moved);
     }
@@ -178,7 +167,7 @@ class DesktopHost final : public QObject, public WidgetHost {
     }
     const QRect room = QGuiApplication::primaryScreen()->availableGeometry().adjusted(gap, gap, -gap, -gap);
     for (int x = room.right() - size.width(); x >= room.left(); --x)
-      for (int y = room.top(); y + size.height() <= room.bottom(); y += gap / 2) {
+      for (int y = room.top(); y + size.height() <= room.bottom(); y += 2) {
         const QRect around = QRect({x, y}, size).adjusted(-gap, -gap, gap, gap);
         const auto is_there = [&](const auto& other) { return other.second->widget()->geometry().intersects(around); };
         if (std::ranges::none_of(windows_, is_there)) return {x, y};

@@ -24,7 +24,7 @@ struct PlacedWidget {
 
   View body() const {
     const Stage stage{family, model.isLocked(), [&model = model](const std::string& link) { model.open(link); }};
-    return WidgetLink(stage, scheme, ZStack({kind.view(*model.entries, stage)}))
+    return WidgetLink(stage, scheme, ZStack({kind.view(*model.entries, stage)}).clip(rounded(cornerRadius)))
         .role(Role::group)
         .label(kind.name)
         .contextMenu(Group({Button("Add Widget…", [&model = model] { model.showGallery(); }),
