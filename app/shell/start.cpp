@@ -79,7 +79,7 @@ class Program {
     try {
       // On a worker, since the token store may ask the reader for a password.
       core::Call<std::unique_ptr<service::Core>> start(
-          starting_, [configuration = checked(wanted), &tokens, &clock](const core::Stop&) {
+          workers_, [configuration = checked(wanted), &tokens, &clock](const core::Stop&) {
             return std::make_unique<service::Core>(configuration, clock, tokens);
           });
       job_.run(std::move(start), [this](core::Result<std::unique_ptr<service::Core>> core) {
@@ -207,8 +207,12 @@ class Program {
       colour();
     }
     unlisten_ = computer.desktop.onEvent([this](view::Desktop::Event event) {
-      if (const auto& library = root_->library.peek())
+      if (const auto& library = root_->library.peek()) {
         happened(event, QGuiApplication::applicationState() == Qt::ApplicationActive, library->sync);
+        if (event == view::Desktop::Event::inactive && library->covers) library->covers->dropUnseen();
+      }
+      if (event == view::Desktop::Event::inactive)
+        workers_.run({}, [](const core::Stop&) { core::give_back_freed_memory(); });
     });
     windows_->open(*root_, widgets_.get());
     receive(std::exchange(early_, {}));
@@ -227,7 +231,7 @@ class Program {
   const Layout layout_;
   std::unique_ptr<Computer> computer_;
   Updates updates_;
-  core::Workers starting_;
+  core::Workers workers_;
   std::unique_ptr<service::Core> core_;
   std::unique_ptr<features::Features> features_;
   BrowserSignIn browser_{[this, &loop = *core::Loop::current()](const std::string& page) {

@@ -11,4 +11,7 @@ inline void keep_freed_memory() {
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
 }
 
+// What was freed in between others stays with the threads that had it until it is asked for.
+inline void give_back_freed_memory() { malloc_trim(0); }
+
 }  // namespace core

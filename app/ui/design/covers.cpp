@@ -54,7 +54,7 @@ CoverSlot& CoverStore::slot(const CoverKey& key, CoverSize size) { return entry(
 
 Action CoverStore::want(const CoverKey& key, CoverSize size, double pixels) {
   Entry& wanted = entry(key, size);
-  unseen_.erase(wanted.left);
+  if (unseen_.erase(wanted.left)) unseen_bytes_ -= wanted.bytes;
   ++wanted.interested;
   wanted.wanted = std::max(wanted.wanted, pixels);
   look(wanted);
@@ -92,12 +92,10 @@ void CoverStore::decode(Entry& entry, const std::string& path) {
     const Entry::Source source = std::exchange(entry.coming, {});
     entry.cancel = nullptr;
     if (!cover.picture) return;  // what there was stays
-    const auto bytes = static_cast<std::size_t>(cover.size.w * cover.size.h) * 4;
-    bytes_ += bytes - std::exchange(entry.bytes, bytes);
+    entry.bytes = static_cast<std::size_t>(cover.size.w * cover.size.h) * 4;
     entry.shown = source;
     entry.slot.picture = cover.picture;
     entry.slot.tint = Color::hex(cover.mean);
-    keepBudget();
   };
   Action cancel = decoder_.file(path, {side, side}, QvlTokens::coverAspect, take);
   if (!entry.coming.path.empty()) entry.cancel = std::move(cancel);  // else it has answered at once
@@ -117,19 +115,21 @@ void CoverStore::leave(Entry& entry) {
   if (!entry.slot.picture.peek()) return;
   entry.left = ++left_;
   unseen_[entry.left] = &entry;
-  keepBudget();
+  unseen_bytes_ += entry.bytes;
+  keepUnseen(budget);
 }
 
 void CoverStore::drop(Entry& entry) {
   unseen_.erase(entry.left);
-  bytes_ -= std::exchange(entry.bytes, 0);
+  unseen_bytes_ -= std::exchange(entry.bytes, 0);
   entry.shown = {};
   entry.slot.picture = nullptr;
 }
 
-void CoverStore::keepBudget() {
-  while (bytes_ > budget && !unseen_.empty()) drop(*unseen_.begin()->second);
+void CoverStore::keepUnseen(std::size_t most) {
+  while (unseen_bytes_ > most) drop(*unseen_.begin()->second);
 }
+void CoverStore::dropUnseen() { keepUnseen(0); }
 
 std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const {
   return work ? client_.coverBook(work) : std::nullopt;

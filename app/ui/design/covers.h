@@ -27,16 +27,17 @@ struct CoverKey {
   auto operator<=>(const CoverKey&) const = default;
 };
 
-// Covers as pictures. They go, oldest first, when those that no view shows pass the budget.
+// Covers as pictures. Those that no view shows go, oldest first, when they pass the budget.
 class CoverStore {
  public:
-  static constexpr std::size_t budget = 256 << 20;  // bytes
+  static constexpr std::size_t budget = 48 << 20;  // bytes
 
   CoverStore(interface::CoverClient&, view::Decoder&);
   ~CoverStore();
   CoverSlot& slot(const CoverKey&, interface::CoverSize);
   // Loads the picture, at least so many pixels high. The function returned ends the interest.
   Action want(const CoverKey&, interface::CoverSize, double pixels);
+  void dropUnseen();
   std::optional<core::Id> bookOf(const core::Id& work) const;
   // Of the book, else of the library's copy of the work, else of the work.
   std::optional<CoverKey> keyOf(const std::optional<core::Id>& book, const std::optional<core::Id>& work) const;
@@ -50,14 +51,14 @@ class CoverStore {
   void leave(Entry&);
   static void stop(Entry&);
   void drop(Entry&);
-  void keepBudget();
+  void keepUnseen(std::size_t most);  // bytes
 
   interface::CoverClient& client_;
   view::Decoder& decoder_;
   std::map<std::pair<CoverKey, interface::CoverSize>, std::unique_ptr<Entry>> entries_;
   std::map<std::uint64_t, Entry*> unseen_;  // with a picture that no view shows, by when the last one left
   std::uint64_t left_ = 0;
-  std::size_t bytes_ = 0;  // of all pictures
+  std::size_t unseen_bytes_ = 0;
   core::Feed<interface::CoverReady>::Listening ready_;
 };
 

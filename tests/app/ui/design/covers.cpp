@@ -123,7 +123,7 @@ TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnoughWithinTheBudge
       EXPECT_EQ(decoder.made[shown(view.book)].first, file->second);
       EXPECT_GE(decoder.made[shown(view.book)].second, view.pixels);
     }
-    EXPECT_LE(decoder.alive(), std::max<std::size_t>(3, visible.size()));
+    EXPECT_LE(decoder.alive(), 3 + visible.size());
     for (const Seen& view : seen) view.leave();
   }
 }
@@ -136,11 +136,13 @@ TEST_F(Covers, PicturesThatNobodySeesGoOldestFirstWhenTheyPassTheBudget) {
     decoder.finishAll();
     if (i != 3) leave();  // one stays in sight
   }
-  EXPECT_EQ(decoder.alive(), 10u);
+  EXPECT_EQ(decoder.alive(), 11u);
   EXPECT_TRUE(shown(fakes::id(3)));
-  EXPECT_FALSE(shown(fakes::id(20)));
-  EXPECT_TRUE(shown(fakes::id(21)));
-  EXPECT_TRUE(store.slot(fakes::id(20), CoverSize::thumbnail).tint.peek());
+  EXPECT_FALSE(shown(fakes::id(19)));
+  EXPECT_TRUE(shown(fakes::id(20)));
+  EXPECT_TRUE(store.slot(fakes::id(19), CoverSize::thumbnail).tint.peek());
+  store.dropUnseen();
+  EXPECT_EQ(decoder.alive(), 1u);
 }
 
 TEST_F(Covers, AMissingFileIsFetchedOnceForAllViewsAndAgainAfterAFailure) {
