@@ -41,9 +41,11 @@ const pages = (() => {
   const isSeen = (element) => element.matches(drawn) || getComputedStyle(element).borderStyle !== "none" ||
       hasGround(element);
   const hasText = (node, page) => {  // a float's text may stand behind what follows it
-    const range = document.createRange();
-    range.selectNodeContents(node);
-    return /\S/.test(node.data) && holds(range, page);
+    const range = document.createRange(), start = node.data.search(/\S/);
+    if (start < 0) return false;
+    range.setStart(node, start);
+    range.setEnd(node, node.data.trimEnd().length);  // blank lines may have a column of their own
+    return holds(range, page);
   };
   const isEmpty = (page) => textOn(page) === null && !text.nodes.some((node) => hasText(node, page)) &&
       ![...body?.querySelectorAll("*") ?? []].some((element) => holds(element, page) && isSeen(element));

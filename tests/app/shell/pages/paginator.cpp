@@ -540,7 +540,7 @@ TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
   const std::pair<std::string, int> cases[] = {
       {"<p class='new'>&#160;</p><p class='new'> </p>", 1},     {"<div style='block-size: 3000px'></div>", 1},
       {"<p class='new'>&#160;</p><hr class='new'/>", 2},        {"<p class='new'><audio controls=''/></p>", 2},
-      {"<p class='new'>&#160;</p><p class='new'>Words</p>", 2},
+      {"<p class='new'>&#160;</p><p class='new'>Words</p>", 2}, {"<pre>Words" + std::string(90, '\n') + " </pre>", 1},
   };
   for (const char* look : directions)
     for (const auto& [ending, pages] : cases) {
