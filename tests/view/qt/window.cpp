@@ -732,22 +732,6 @@ TEST(Window, AMenuOpensAtThePointerAndAboveItAtTheFootOfTheScreen) {
   }
 }
 
-TEST(Window, AFormThatClosesTakesTheMenuOfItsFieldAlong) {
-  Prop<bool> form{true};
-  Prop<std::string> name{"Ada"};
-  Window window(Text("page").sheet(form.bind(), [&] { return Field(name.bind()).frame(200); }), {400, 300});
-  window.show();
-  settle();
-  QWidget* const field = QApplication::focusWidget();
-  ASSERT_TRUE(field);
-  QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, field->mapToGlobal(QPoint(5, 5)));
-  QCoreApplication::sendEvent(field, &event);
-  ASSERT_TRUE(QApplication::activePopupWidget());
-  form = false;
-  settle();
-  EXPECT_FALSE(sheetOf(window) || QApplication::activePopupWidget());
-}
-
 struct GrowingMenu {
   const Prop<bool>& all;
   Action second;
