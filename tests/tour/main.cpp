@@ -40,6 +40,7 @@ int main(int count, char** words) {
   bool has_ended = false;
   static const auto walk = [&] {
     try {
+      tour.begin();
       all_stops()[name](tour);
       has_ended = true;
     } catch (const std::exception& failure) { std::cerr << name << ": " << failure.what() << '\n'; }

@@ -3,9 +3,14 @@
 #include <QApplication>
 #include <QDeadlineTimer>
 #include <QFileDialog>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QPainter>
 #include <QPointer>
+#include <QProcess>
 #include <QScreen>
 #include <QTimer>
 #include <QWindow>
@@ -76,11 +81,100 @@ std::optional<Spoken> see(const std::string& name, const Fits& fits = {}) {
   return {};
 }
 
-QPixmap photograph() {
-  const QWidget* const popup = QApplication::activePopupWidget();
-  const QRect place = front().geometry() | (popup ? popup->geometry() : QRect());
-  const QPixmap seen = front().screen()->grabWindow(0, place.x(), place.y(), place.width(), place.height());
-  return seen.isNull() ? front().grab() : seen;  // without its menus, where the desktop keeps the screen to itself
+QByteArray told_by(const QString& program, const QStringList& words) {
+  QProcess process;
+  process.start(program, words);
+  process.waitForFinished(-1);
+  return process.readAllStandardOutput();
+}
+
+// On Wayland a program doesn't know where its windows are. Sway tells.
+std::optional<QPoint> place_in(const QJsonObject& tree, const QString& title) {
+  const auto corner = [&](const char* of) {
+    return QPoint(tree[of].toObject()["x"].toInt(), tree[of].toObject()["y"].toInt());
+  };
+  if (tree["pid"].toInt() == QCoreApplication::applicationPid() && tree["name"] == title)
+    return corner("rect") + corner("window_rect");
+  for (const char* kind : {"nodes", "floating_nodes"})
+    for (const QJsonValue& each : tree[kind].toArray())
+      if (const auto found = place_in(each.toObject(), title)) return found;
+  return {};
+}
+
+bool has_sway() {
+  return QGuiApplication::platformName().startsWith("wayland") && qEnvironmentVariableIsSet("SWAYSOCK");
+}
+
+// As the screen shows it. Null where the desktop keeps that to itself, as most with Wayland do.
+QImage on_screen(const QRect& place) {
+  if (!has_sway()) {
+    const QPoint corner = place.topLeft() - front().screen()->geometry().topLeft();
+    return front().screen()->grabWindow(0, corner.x(), corner.y(), place.width(), place.height()).toImage();
+  }
+  const QJsonDocument tree = QJsonDocument::fromJson(told_by("swaymsg", {"-r", "-t", "get_tree"}));
+  const auto window = place_in(tree.object(), front().windowTitle());
+  if (!window) return {};
+  const QPoint corner = place.topLeft() - front().geometry().topLeft() + *window;
+  const QString part = QString("%1,%2 %3x%4").arg(corner.x()).arg(corner.y()).arg(place.width()).arg(place.height());
+  return QImage::fromData(told_by("grim", {"-t", "ppm", "-g", part, "-"}));
+}
+
+// Menus, popovers and tooltips.
+std::vector<QWidget*> floating_windows() {
+  std::vector<QWidget*> all;
+  for (QWidget* widget : QApplication::topLevelWidgets())
+    if (widget->isVisible() && (widget->windowType() == Qt::Popup || widget->windowType() == Qt::ToolTip))
+      all.push_back(widget);
+  return all;
+}
+
+QRect whole_place() {
+  QRect place = front().geometry();
+  for (const QWidget* above : floating_windows()) place |= above->geometry();
+  return place;
+}
+
+QImage photograph() {
+  const QImage seen = on_screen(whole_place());
+  return seen.isNull() ? front().grab().toImage() : seen;
+}
+
+// All that floats over the window or a page in it, as the program draws it, and transparent elsewhere.
+QImage floating() {
+  const QPoint corner = whole_place().topLeft();
+  QImage all(whole_place().size(), QImage::Format_ARGB32_Premultiplied);
+  all.fill(0);
+  QPainter painter(&all);
+  const QPixmap window = front().grab();
+  QWidget* const sheet = front().uppermostSheet();
+  for (const QWidget* part : sheet ? QList<QWidget*>{sheet} : front().findChildren<QWidget*>("cover")) {
+    if (!part->isVisible()) continue;
+    for (const QRect& each : part->mask().isEmpty() ? part->rect() : part->mask()) {
+      const QPoint at = part->mapTo(&front(), each.topLeft());
+      painter.drawPixmap(front().mapToGlobal(at) - corner, window, QRect(at, each.size()));
+    }
+  }
+  painter.setCompositionMode(QPainter::CompositionMode_Source);
+  for (QWidget* above : floating_windows()) {
+    QImage own(above->size(), QImage::Format_ARGB32_Premultiplied);
+    own.fill(0);
+    above->render(&own, {}, {}, QWidget::DrawChildren);
+    painter.drawImage(above->pos() - corner, own);
+  }
+  return all;
+}
+
+// The part of what is drawn that is not to be seen.
+double missing(const QImage& drawn, const QImage& seen) {
+  int all = 0, other = 0;
+  for (int y = 0; y < drawn.height(); ++y)
+    for (int x = 0; x < drawn.width(); ++x) {
+      const QRgb a = drawn.pixel(x, y), b = seen.pixel(x, y);
+      if (qAlpha(a) < 255) continue;  // as a shadow
+      ++all;
+      other += std::abs(qRed(a) - qRed(b)) + std::abs(qGreen(a) - qGreen(b)) + std::abs(qBlue(a) - qBlue(b)) > 48;
+    }
+  return double(other) / std::max(all, 1);
 }
 
 bool is_nameless_control(const Spoken& s) {
@@ -190,6 +284,19 @@ void Tour::check() const {
   }
 }
 
+// A caret that blinks is there again soon, and a spinner is small.
+void Tour::find_floating() const {
+  if (front().devicePixelRatioF() != 1) return;
+  for (const QDeadlineTimer patience(10s);; pass(100ms)) {
+    const QImage drawn = floating(), seen = on_screen(whole_place());
+    if (seen.isNull() ? !has_sway() : missing(drawn, seen) < 0.001) return;
+    if (!patience.hasExpired()) continue;
+    seen.save(QString::fromStdString(pictures_.string() + "-FAILED.png"));
+    drawn.save(QString::fromStdString(pictures_.string() + "-FAILED-drawn.png"));
+    throw std::runtime_error("what floats over the window is not on the screen as it is drawn");
+  }
+}
+
 void Tour::until(const std::string& what, const std::function<bool()>& there) {
   for (const QDeadlineTimer patience(60s); !patience.hasExpired();) {
     pass(20ms);
@@ -198,6 +305,21 @@ void Tour::until(const std::string& what, const std::function<bool()>& there) {
   }
   photograph().save(QString::fromStdString(pictures_.string() + "-FAILED.png"));
   throw std::runtime_error("waits in vain for " + what + "; there is\n" + describe(semantics(uppermost().root())));
+}
+
+void Tour::begin() {
+  if (!has_sway()) return;
+  struct Feeling final : QObject {
+    bool felt = false;
+    bool eventFilter(QObject*, QEvent* event) override {
+      felt |= event->type() == QEvent::KeyRelease;
+      return false;
+    }
+  } feeling;
+  until("a window that takes keys", [] { return front().isActiveWindow(); });
+  qApp->installEventFilter(&feeling);
+  told_by("wtype", {"-k", "Shift_L"});
+  until("a real key", [&] { return feeling.felt; });
 }
 
 Tour& Tour::expect_error(const std::string& part) {
@@ -264,6 +386,17 @@ Tour& Tour::select(const std::string& row) {
       uppermost().input().pointer({.kind = kind, .at = *at});
     return true;
   });
+  return *this;
+}
+
+Tour& Tour::point_at(const std::string& name) {
+  until('"' + name + "\" to point at", [&] {
+    const auto at = middle_of(see(name));
+    if (at) uppermost().input().pointer({.kind = view::PointerEvent::hover, .at = *at});
+    return at.has_value();
+  });
+  until("the tooltip of \"" + name + '"',
+        [] { return std::ranges::count(floating_windows(), Qt::ToolTip, &QWidget::windowType) > 0; });
   return *this;
 }
 
@@ -446,6 +579,7 @@ Tour& Tour::drag(double x, double y, double to_x, double to_y) {
   const auto at = [](double across, double down) {
     return QPoint(int(across * front().width()), int(down * front().height()));
   };
+  uppermost().input().pointer({.kind = view::PointerEvent::leave, .at = {-1, -1}});  // what it has rested on
   const QPoint from = front().mapToGlobal(at(x, y)), to = front().mapToGlobal(at(to_x, to_y));
   QPointer<QWidget> under = front().childAt(at(x, y));
   if (!under) under = &front();
@@ -498,9 +632,10 @@ Tour& Tour::picture(const std::string& name) {
     QImage seen;
     for (int i = 0; i < 10; ++i) {  // until nothing moves; a spinner never rests
       pass(150ms);
-      if (const QImage before = std::exchange(seen, photograph().toImage()); before == seen) break;
+      if (const QImage before = std::exchange(seen, photograph()); before == seen) break;
     }
     check();
+    find_floating();
     const std::string file = pictures_.string() + '-' + name + (dark ? "-dark.png" : "-light.png");
     if (!seen.save(QString::fromStdString(file))) throw std::runtime_error("can't write " + file);
   }

@@ -35,6 +35,8 @@ class Tour {
 
   bool is_phone() const { return pictures_.filename().string().starts_with("phone"); }
 
+  void begin();  // before all steps: on Wayland, menus open only for somebody who has touched the program
+
   Tour& wait_for(const std::string& name);
   Tour& wait_for_text(const std::string& name);  // of a page whose letters come after its picture
   Tour& wait_until_gone(const std::string& name);
@@ -45,6 +47,7 @@ class Tour {
   Tour& act(const std::string& name, const std::string& action);  // a named action
   Tour& menu(const std::string& name, const std::string& item);   // "Group By > Author" is in a submenu
   Tour& context_menu(const std::string& name, const std::string& item);
+  Tour& point_at(const std::string& name);                         // with the mouse, until a tooltip shows
   Tour& type(const std::string& field, const std::string& text);   // replaces what is there
   Tour& key(const std::string& keys);                              // "Ctrl+F", "Escape"
   Tour& write(const std::string& text);                            // with the keys, where the focus is
@@ -74,6 +77,7 @@ class Tour {
   void until(const std::string& what, const std::function<bool()>& there);
   Tour& choose(const std::string& item);  // in the open menu
   void check() const;
+  void find_floating() const;  // on the screen
   void take_in();
 
   const std::filesystem::path pictures_;  // how their paths begin
