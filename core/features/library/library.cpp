@@ -44,6 +44,11 @@ std::vector<model::BookSummary> browse(const service::Account& account, const mo
     all.members.emplace_back(Compare{fields[scope.kind], Op::equal, core::lower(scope.text)});
   }
   text = core::trim(text);
+  if (auto words = as_words(text)) {
+    all.members.push_back(*std::move(words));
+    if (auto books = account.cache->find_books(all, sort); !books.empty()) return books;
+    all.members.pop_back();
+  }
   if (!text.empty()) all.members.push_back(parse(text).value_or(Text{core::lower(text)}));
   return all.members.empty() ? account.cache->list_books(sort) : account.cache->find_books(all, sort);
 }

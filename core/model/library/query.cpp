@@ -289,6 +289,42 @@ std::expected<Query, Issue> parse(std::string_view text) {
   } catch (Issue& issue) { return std::unexpected(std::move(issue)); }
 }
 
+std::optional<Query> as_words(std::string_view text) try {
+  const std::vector<Token> tokens = tokens_of(text);
+  And all;
+  bool is_ambiguous = !parse(text);
+  for (std::size_t at = 0; at + 1 < tokens.size(); ++at) {
+    const Token &token = tokens[at], &next = tokens[at + 1];
+    std::string word = core::lower(token.text);
+    switch (token.kind) {
+      case Token::open:
+      case Token::close:
+      case Token::end: continue;
+      case Token::quoted:
+      case Token::minus: return {};
+      case Token::word:
+        if (const std::size_t end = word.find_first_of(":<=>"); end != 0 && end != word.npos) {
+          const bool has_value = end + 1 < word.size() || next.kind == Token::quoted;
+          const std::string_view name = std::string_view(word).substr(0, end);
+          if (has_value && (name == "has" || find(fields, name))) return {};
+          if (!has_value) word.pop_back();  // "Star Wars: Thrawn", "Algorithms to Live By: …"
+        }
+        [[fallthrough]];
+      case Token::and_:
+      case Token::or_: all.members.emplace_back(Text{std::move(word)}); continue;
+      case Token::not_: break;
+    }
+    // "not" alone is also in "Another", but "not epic" in no book for who wants none of those.
+    Or beside;
+    if (at > 0 && !tokens[at - 1].text.empty())
+      beside.members.emplace_back(Text{core::lower(tokens[at - 1].text) + " " + word});
+    if (!next.text.empty()) beside.members.emplace_back(Text{word + " " + core::lower(next.text)});
+    all.members.emplace_back(std::move(beside));
+    is_ambiguous = true;
+  }
+  return is_ambiguous ? std::optional<Query>(std::move(all)) : std::nullopt;
+} catch (const Issue&) { return {}; }
+
 }  // namespace model::query
 
 std::optional<model::QueryIssue> model::check_query(std::string_view text) {

@@ -67,6 +67,10 @@ struct Issue {
 };
 std::expected<Query, Issue> parse(std::string_view text);
 
+// The words of a text that need not be a query, as "Do Not Disturb" and "Algorithms to Live By: …" are none. Nothing
+// for one with fields, quotes or "-", and where the query looks for the same.
+std::optional<Query> as_words(std::string_view text);
+
 }  // namespace model::query
 
 namespace model {

@@ -84,6 +84,17 @@ TEST_F(Library, FindsNamesThatAreLongerThanAQueryMayBe) {
   EXPECT_NE(failure(library.browse({BrowseScope::query, "(emma"}, "", {})), "");
 }
 
+TEST_F(Library, FindsTitlesThatReadAsQueries) {
+  for (const char* title : {"Do Not Disturb", "Do It", "And Then There Were None"}) add_book({{"title", title}});
+  const std::pair<const char*, const char*> cases[] = {{"do not disturb", "Do Not Disturb "},
+                                                       {"do not", "Do Not Disturb "},
+                                                       {"none and then", "And Then There Were None "},
+                                                       {"and then none", "And Then There Were None "},
+                                                       {"do not it", "Do Not Disturb "},
+                                                       {"it or none", "And Then There Were None Do It "}};
+  for (const auto& [typed, found] : cases) EXPECT_EQ(titles(get(library.browse({}, typed, {}))), found) << typed;
+}
+
 TEST_F(Library, KeepsASearchAsAShelf) {
   add_book({{"title", "Emma"}});
   add_book({{"title", "Middlemarch"}});

@@ -28,10 +28,10 @@ struct Shown {
   }
 };
 
+std::string shown(const Query& query) { return std::visit(Shown(), static_cast<const Query::variant&>(query)); }
 std::string shown(std::string_view text) {
   const auto query = parse(text);
-  if (!query) return query.error().message + " (at " + std::to_string(query.error().position) + ")";
-  return std::visit(Shown(), static_cast<const Query::variant&>(*query));
+  return query ? shown(*query) : query.error().message + " (at " + std::to_string(query.error().position) + ")";
 }
 
 std::string nested(std::string_view open, std::string_view close, int times, std::string inside) {
@@ -88,4 +88,21 @@ TEST(BookQuery, UnderstandsQueriesOrSaysWhereTheyAreWrong) {
       {"size:99999999999999999999", "size" + no_number},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(shown(text), expected) << text;
+}
+
+TEST(BookQuery, ATitleNeedNotBeAQuery) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"Do Not Disturb", "(and 'do' (or 'do not' 'not disturb') 'disturb')"},
+      {"ready or not", "(and 'ready' 'or' (or 'or not'))"},
+      {"sea (not wind)", "(and 'sea' (or 'not wind') 'wind')"},
+      {"And Then There", "(and 'and' 'then' 'there')"},
+      {"Live By: Why (And Not)", "(and 'live' 'by' 'why' 'and' (or 'and not'))"}};
+  for (const auto& [text, words] : cases) {
+    const auto query = as_words(text);
+    ASSERT_TRUE(query) << text;
+    EXPECT_EQ(shown(*query), words);
+  }
+  for (const std::string_view text :
+       {"", "sea and wind", "sea or wind", "not tag:sea", "not by: \"Ann\"", "not -sea", "not \"sea"})
+    EXPECT_FALSE(as_words(text)) << text;
 }
