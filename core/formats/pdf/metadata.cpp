@@ -61,11 +61,12 @@ std::optional<std::string> real_title(const std::optional<std::string>& title) {
                                        "Презентация PowerPoint",
                                        "PowerPoint プレゼンテーション",
                                        "PowerPoint 演示文稿"};
-  constexpr std::string_view typeset[] = {".dvi", ".tex", ".ps", ".eps", ".indd", ".qxd", ".qxp", ".pmd"};
+  constexpr std::string_view files[] = {".dvi", ".tex", ".ps",  ".eps", ".indd", ".qxd",  ".qxp",  ".pmd", ".p65",
+                                        ".fm",  ".doc", ".ppt", ".pdf", ".rtf",  ".docx", ".pptx", ".book"};
   if (!title || std::ranges::count(none, *title) > 0) return {};
   if (title->starts_with("Microsoft Word - ") || title->starts_with("Microsoft PowerPoint - ")) return {};
   const auto ends = [name = core::lower_ascii(*title)](std::string_view ending) { return name.ends_with(ending); };
-  return std::ranges::any_of(typeset, ends) ? std::nullopt : title;
+  return std::ranges::any_of(files, ends) || title->contains(":\\") ? std::nullopt : title;
 }
 
 std::optional<std::string> text_of(const Object& string) {
