@@ -137,7 +137,7 @@ core::Call<core::Id> FakeDeviceClient::importFromDevice(std::string id, std::str
 }
 
 core::Call<model::HighlightCaptureReport> FakeDeviceClient::importHighlights(std::string id, Report) {
-  return job("importHighlights", id, [](Reader&) { return model::HighlightCaptureReport{.unchanged = 2}; });
+  return job("importHighlights", id, [&](Reader&) { return of_import; });
 }
 
 core::Call<model::DevicePullReport> FakeDeviceClient::syncWithLibrary(std::string id, Report) {

@@ -21,6 +21,7 @@ class FakeDeviceClient final : public interface::DeviceClient {
   // Why read-only books can't be removed.
   model::DeviceProblem stuck = model::device_problem(model::DeviceProblemKind::device_io, "io: stuck");
   std::vector<model::Progress> of_send{{model::Progress::Phase::transferring, 1, 2}};
+  model::HighlightCaptureReport of_import{.unchanged = 2};
   std::vector<std::string> jobs;  // "sendBooks kobo", "deleteBooks kobo kobo/1", in order
 
   // A ready one that can do everything. The keys of its books begin with its id.

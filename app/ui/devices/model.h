@@ -158,6 +158,7 @@ class DevicesModel final : public AccountModel {
   template <class T, class F>
   void runChore(core::Call<T>, F done);
   void captured(const std::string& id, const model::HighlightCaptureReport&);
+  void countLooseHighlights();
   void pulled(const Device&, const model::DevicePullReport&);
   void libraryChanged();
 

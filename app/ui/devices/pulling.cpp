@@ -3,6 +3,7 @@
 
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
+#include "core/interface/highlights.h"
 
 namespace app {
 
@@ -96,8 +97,21 @@ void DevicesModel::reload() {
       if (device.can(&model::Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
     }
   }
+  countLooseHighlights();
   readAgain();
   nextChore();
+}
+
+// Of the highlights that came before their books, syncs link some by and by.
+void DevicesModel::countLooseHighlights() {
+  const auto hasLoose = [](const auto& one) { return one.second.highlights && one.second.highlights->unmatched > 0; };
+  if (!library.clients.highlights || std::ranges::none_of(results_, hasLoose)) return;
+  control_.run(library.clients.highlights->highlightCounts(),
+               [=, this](const core::Result<model::HighlightCounts>& now) {
+                 for (const auto& one : results_)
+                   if (now && hasLoose(one) && now->unmatched < one.second.highlights->unmatched)
+                     results(one.first).highlights->unmatched = now->unmatched;
+               });
 }
 
 void DevicesModel::listBooks(const std::string& id) {
