@@ -89,7 +89,7 @@ TEST(PdfMetadata, PassesOverXmpWithLettersThatWereLost) {
 
 TEST(PdfMetadata, HasNoTitleThatOnlySaysSo) {
   for (const std::string none :
-       {"Untitled", "PowerPoint Presentation", "Microsoft Word - 2.doc", "01_Prelims.INDD", "c:\\temps\\be1"}) {
+       {"Untitled", "PowerPoint Presentation", "Microsoft Word - 2.doc", "01_Prelims.INDD", "Dhir_FRM.P65"}) {
     std::string untitled = xmp;
     untitled.replace(untitled.find("XMP sea"), 7, none);
     EXPECT_EQ(pdf::read(file_with("/Title(" + none + ")", untitled)).first.title, "");
