@@ -16,6 +16,7 @@
 #include "core/formats/mobi_text.h"
 #include "core/formats/sniff.h"
 #include "core/json/codec.h"
+#include "core/sync/layered.h"
 
 namespace features {
 namespace {
@@ -84,6 +85,20 @@ std::optional<Blob> text_file(const service::Account& account, const Id& book) {
   return {};
 }
 
+// A shop and an e-reader know a book by what its file says, which the catalog may have replaced here.
+std::optional<Id> named_in_file(const service::Account& account, std::span<const Id> books,
+                                const model::BookMetadata& names) {
+  std::vector<model::BookSummary> files;
+  for (const Id& book : books) {
+    const auto known = core::sync::layered_metadata(account.cache->entity_state(book.text()));
+    const auto* const title = known ? known->field("title") : nullptr;
+    if (!title || title->origin != model::FieldOrigin::catalog) continue;
+    files.emplace_back().id = book;
+    files.back().metadata = known->file;
+  }
+  return MatchIndex(files).match(names).sure();
+}
+
 std::size_t count_in(const std::string& text, const std::set<std::string>& pieces) {
   return std::ranges::count_if(pieces, [&](const std::string& piece) {
     return std::search(text.begin(), text.end(), std::boyer_moore_horspool_searcher(piece.begin(), piece.end())) !=
@@ -135,10 +150,11 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
     core::check(stop);
     Search& search = searches[i];
     search.pieces = pieces_of(asked[i].texts);
+    std::vector<Id> books = library.kin(asked[i].names);
     if (!asked[i].has_namesake) search.named = library.match(asked[i].names).sure();
+    if (!asked[i].has_namesake && !search.named) search.named = named_in_file(account, books, asked[i].names);
     if (search.pieces.empty()) continue;
 
-    std::vector<Id> books = library.kin(asked[i].names);
     if (search.named) books.insert(books.begin(), *search.named);
     std::vector<std::pair<Id, Blob>> files;
     std::set<std::string> state(search.pieces);

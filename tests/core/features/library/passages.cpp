@@ -93,6 +93,16 @@ TEST_F(Clippings, FindTheirBookUnderAnyOfItsNamesAndNoneThatOnlyLooksLikeIt) {
   }
 }
 
+// What they say is what the book's file said.
+TEST_F(Clippings, FindTheirBookAlsoWhenTheCatalogHasRenamedIt) {
+  const model::BookMetadata file{.title = "Streets: A Study of Provincial Life", .authors = {{"Ada Ek"}}};
+  const model::CatalogLinkValue link{Id::random(), Id::random(), "user", 1, {{.title = "Streets"}}};
+  const Id book = add_book({{"metadata", json::to_value(file)}, {"catalog_link", json::to_value(link)}});
+  EXPECT_EQ(cache().book(book).value().metadata.title, "Streets");
+  EXPECT_EQ(book_of("Short", file.title), book);
+  EXPECT_EQ(book_of("Brief", "Streets: A Novel"), std::nullopt);
+}
+
 TEST_F(Clippings, WaitForATextThatIsNotOnThisComputerYet) {
   const Id book = import(convert::to_azw3(epub("Streets: A Novel", english), [](float) {}, {}).bytes, "book.azw3");
   const std::string passage = english.substr(0, 150);
