@@ -36,6 +36,8 @@ static std::string reportLine(const CalibreImportReport& report) {
   const std::uint64_t added = std::uint64_t(report.added) + report.matched;
   std::string line = added == 0 && report.skipped > 0 ? "Everything was already here."
                                                       : "Added " + counted(added, "book") + " from calibre.";
+  if (report.skipped > 0) line += " Changes to books that came before aren’t brought.";
+  if (report.no_file > 0) line += ' ' + counted(report.no_file, "book has", "books have") + " no readable file there.";
   if (report.marked_read > 0) line += ' ' + counted(report.marked_read, "book") + " on your Read shelf.";
   if (report.ratings_added > 0) line += ' ' + counted(report.ratings_added, "rating") + ", private.";
   if (report.ratings_waiting > 0)

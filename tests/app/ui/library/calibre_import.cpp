@@ -29,7 +29,9 @@ TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   calibre.libraries = {{"/books"}, {"/older"}};
   library.get<SocialModel>().me = std::nullopt;  // the import itself tells that ratings need a profile
   page.press("Import from calibre…").press("Import from calibre…");
-  EXPECT_EQ(said(), "Added 88 books from calibre.");
+  EXPECT_EQ(said(),
+            "Added 88 books from calibre. Changes to books that came before aren’t brought. 2 books have no readable "
+            "file there.");
   EXPECT_TRUE(computer.desktop.asked.empty());
 
   calibre.unreadable = {"/books"};
@@ -92,9 +94,10 @@ TEST_F(CalibreImport, TheBarCountsUntilItIsStopped) {
 TEST_F(CalibreImport, TheEndIsToldWithWhatIsMissing) {
   const std::pair<interface::CalibreImportReport, std::string> ends[] = {
       {{}, "Added 0 books from calibre."},
-      {{.skipped = 3}, "Everything was already here."},
+      {{.no_file = 40}, "Added 0 books from calibre. 40 books have no readable file there."},
+      {{.skipped = 3}, "Everything was already here. Changes to books that came before aren’t brought."},
       {{.matched = 1, .skipped = 3, .ratings_added = 1, .ratings_note = "A note."},
-       "Added 1 book from calibre. 1 rating, private. A note."},
+       "Added 1 book from calibre. Changes to books that came before aren’t brought. 1 rating, private. A note."},
       {{.added = 2,
         .matched = 1,
         .failed{120, {"Emma", "Its file is missing."}},
