@@ -65,9 +65,9 @@ Edits mark_read(const Id& book, std::string_view now) { return finish(book, now,
 
 Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
                    std::string_view now) {
-  const json::Value finished_at = day ? json::Value(*day + "T12:00:00Z") : json::Value(reading.finished_at);
+  const json::Value finished_at = day ? json::Value(*day + "T12:00:00Z") : json::Value();
   if (reading.status != Shelf::read) return finish(book, finished_at, now);
-  if (!day || reading.finished_at.value_or("").substr(0, 10) == day) return {};
+  if (reading.finished_at.value_or("").substr(0, 10) == day.value_or("")) return {};
   return {set_book(book, "finished_at", finished_at)};  // only the day was wrong
 }
 

@@ -27,7 +27,7 @@ Edits set_status(const Id& book, const model::BookReading& reading, std::optiona
                  std::string_view now);
 Edits mark_read(const Id& book, std::string_view now);
 Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
-                   std::string_view now);  // without a day the finish stays as it is
+                   std::string_view now);  // without a day it is not known
 model::ReadingProgress manual_progress(double percent, std::string_view now);
 model::SyncOp set_progress(const Id& book, const model::ReadingProgress& progress);
 

@@ -36,11 +36,12 @@ std::optional<std::string> day_at(const std::optional<std::string>& time) {
 
 std::string noon_of(const std::string& day) { return day + "T12:00:00Z"; }
 
-// That which only the work's own status and times tell of.
+// That which only the work's own status and times tell of. Who begins the work anew, or wishes to, frees the fields. So
+// where a finish stands beside such a status, whoever set that has not heard of it.
 std::optional<model::WorkRead> own_read(const std::vector<model::ReadingSession>& sessions,
                                         const model::BookReading& reading) {
   const auto finished = day_at(reading.finished_at);
-  if (reading.status != Shelf::read) return {};
+  if (reading.status != Shelf::read && !(finished && is_to_read(reading.status))) return {};
   if (finished ? std::ranges::count(sessions, finished, &model::ReadingSession::finished_on) : !sessions.empty())
     return {};
   const auto started = day_at(reading.started_at);

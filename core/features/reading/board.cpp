@@ -35,7 +35,7 @@ std::vector<model::BoardColumn> reading_board(const service::Account& account, m
   std::vector<model::BoardColumn> columns = model::reading_columns();
   std::vector<std::vector<SortedCard>> cards(columns.size());
   std::map<std::pair<std::string, std::optional<std::string>>, std::string> names;
-  for (ReadingEntry& entry : reading_entries(account)) {
+  for (ReadingEntry& entry : reading_works(account)) {
     SortedCard sorted;
     model::BoardCard& card = sorted.card;
     card = {.id = entry.id, .work_id = entry.work_id, .in_library = entry.in_library, .title = std::move(entry.title)};

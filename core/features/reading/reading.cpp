@@ -91,6 +91,8 @@ Id work_of(const service::Account& account, const Id& id) {
   return match_of(account.cache->entity_state(id.text()), id);
 }
 
+Id work_left_by(const Id& book) { return core::sync::seed_tag("deleted_book", book.text()); }
+
 Standing standing(const service::Account& account, const Id& id, std::span<const Id> leaving) {
   const cache::Cache& cache = *account.cache;
   Standing now{.work = match_of(cache.book_entity(id).value_or(EntityState()), id)};
@@ -115,7 +117,9 @@ Standing standing(const service::Account& account, const Id& id, std::span<const
   const bool is_shelved =
       core::sync::text_of(now.own, "reading_status") && !core::sync::says_later(now.said, now.own, "reading_status");
   if (now.copy || copies.empty() || is_shelved || now.reading.status == Shelf::read) return now;
-  const auto reads = cache.reading_sessions({&now.work, 1});
+  std::vector<Id> works(leaving.begin(), leaving.end());  // a book without a match is one
+  works.push_back(now.work);
+  const auto reads = core::sync::reads(cache.reading_sessions(works), now.reading);
   if (std::ranges::any_of(reads, [](const auto& read) { return read.finished_on.has_value(); })) return now;
   now.is_over = true;
   for (const char* const field : core::sync::said_of_works)

@@ -21,6 +21,9 @@ core::sync::Standing standing(const service::Account& account, const core::Id& i
 // Also of a deleted copy. Without a match, the id itself.
 core::Id work_of(const service::Account& account, const core::Id& id);
 
+// The work that a finished book without a match leaves when it is deleted. No catalog knows it.
+core::Id work_left_by(const core::Id& book);
+
 // What is shown of the book, and of its work on a shelf. Throws "That book isn't in your library."
 model::BookReading book_reading(const service::Account& account, const core::Id& book);
 std::string source_name(const service::Account& account, const model::ReadingProgress& progress);  // "Kobo Libra"
@@ -48,7 +51,7 @@ void undo_status_change(service::Account& account, const core::Id& id, const ser
 
 void mark_as_read(service::Account& account, const core::Clock& clock, const core::Id& book);  // today
 void mark_read_on(service::Account& account, const core::Clock& clock, const core::Id& book,
-                  const std::optional<std::string>& day);  // without a day the finish stays as it is
+                  const std::optional<std::string>& day);  // without one it is not known
 void set_manual_progress(service::Account& account, const core::Clock& clock, const core::Id& book,
                          std::uint8_t percent);
 

@@ -128,12 +128,13 @@ model::BookPersonal set_book_note(service::Account& account, const Id& id, const
   return book_personal(account, id);
 }
 
-// A read from before the match was corrected names another work, which it would fall back to without its book.
-void rename_work(Edits& edits, const service::Account& account, const model::ReadingSession& session) {
+// A read from before the match was made or corrected names another work, which it would fall back to without its book.
+void rename_work(Edits& edits, const service::Account& account, const model::ReadingSession& session, const Id& work) {
   const auto named = core::sync::text_of(account.cache->entity_state(session.id.text()), "work_id");
-  if (named == session.work_id.text()) return;
+  if (named == work.text()) return;
   model::ReadingSession renamed = session;
-  renamed.id = Id::random();
+  renamed.work_id = work;
+  renamed.id = core::sync::seed_tag(session.id.text(), work.text());  // the same on all computers
   edits.push_back(core::sync::create_session(renamed));
   edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
 }
@@ -173,7 +174,7 @@ Edits settle_match(const service::Account& account, const Id& book) {
   const Sessions sessions = sessions_of(account, now);
   const auto is_known = [&](const Text& other) { return other && is_one_read(*end, *other); };
   Edits edits;
-  if (silent.reading.status == Shelf::read && end &&
+  if (end && !core::sync::reads({}, silent.reading).empty() &&
       !(now.reading.status == Shelf::read && is_known(now.reading.finished_at)) &&
       std::ranges::none_of(sessions, is_known, &model::ReadingSession::finished_on)) {
     edits.push_back(silent.set("finished_at", {}));
@@ -228,10 +229,13 @@ Edits leave_with_work(const service::Account& account, const Id& work, std::span
   }
   if (was.is_over) return edits;
 
-  const Sessions sessions = sessions_of(account, was);
+  std::vector<Id> works(leaving.begin(), leaving.end());  // as in `standing`
+  works.push_back(work);
+  const Sessions sessions = account.cache->reading_sessions(works);
   const bool is_known = !edits.empty() || !sessions.empty();  // reads are listed by the work's title
   for (const model::ReadingSession& session : sessions)
-    if (session.book_id && std::ranges::count(leaving, *session.book_id)) rename_work(edits, account, session);
+    if (session.work_id != work || (session.book_id && std::ranges::count(leaving, *session.book_id)))
+      rename_work(edits, account, session, work);
   for (const Id& book : leaving) {
     const model::EntityState copy = account.cache->entity_state(book.text());
     const auto about = core::sync::layered_metadata(copy);
@@ -253,8 +257,10 @@ Edits leave_with_work(const service::Account& account, const Id& work, std::span
 
 Edits leave_with_works(const service::Account& account, std::span<const Id> leaving) {
   std::map<Id, std::vector<Id>> copies;  // by their works
-  for (const Id& book : leaving)
-    if (const Id work = work_of(account, book); work != book) copies[work].push_back(book);
+  for (const Id& book : leaving) {
+    const Id work = work_of(account, book);
+    copies[work == book ? work_left_by(book) : work].push_back(book);
+  }
   Edits edits;
   for (const auto& [work, books] : copies)
     std::ranges::move(leave_with_work(account, work, books), std::back_inserter(edits));

@@ -50,8 +50,7 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
     return copy;
   }
   const auto state = before.said.fields.empty() ? std::nullopt : std::optional(before.said);
-  std::optional<std::string> finished = before.reading.finished_at;
-  if (day) finished = *day + "T12:00:00Z";
+  const auto finished = day.transform([](const std::string& known) { return known + "T12:00:00Z"; });
   std::optional<model::WorkSnapshot> snapshot;
   if (!core::trim(about.title).empty()) snapshot = core::sync::work_snapshot(about.title, about.authors);
   const std::string now = reading_time(core::utc_text(clock.unix_ms() / 1000));
@@ -69,14 +68,17 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
     if (const auto own = find(fields, book.id); book.work_id && own != fields.end())
       said.emplace(*book.work_id, &own->second);
   for (const auto& [id, work] : works) said.emplace(id, &work);
-  const std::vector<model::BookSummary> hidden_books = account.cache->hidden_books();
+  std::vector<model::BookSummary> hidden_books = account.cache->hidden_books();
   std::map<Id, core::sync::Standing> leaving;  // works, and what their hidden copies say is among it
-  for (const model::BookSummary& book : hidden_books)
-    if (book.work_id) leaving.emplace(*book.work_id, standing(account, *book.work_id));
+  for (model::BookSummary& book : hidden_books) {
+    if (!book.work_id) book.work_id = work_left_by(book.id);
+    leaving.emplace(*book.work_id, standing(account, *book.work_id, {&book.id, 1}));
+  }
 
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
   const auto add = [&](ReadingEntry entry, const EntityState* own) {
+    if (own) entry.own_status_ms = status_ms(*own);
     EntityState together;
     const auto [first, last] = said.equal_range(entry.work_id.value_or(Id()));
     const auto hidden = leaving.find(entry.work_id.value_or(Id()));
@@ -104,9 +106,27 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
     add({id, id, false, about.title, cache::sort_key(about.title), std::move(about.authors)}, nullptr);
   };
   for (const model::BookSummary& book : hidden_books)
-    if (book.work_id) add_work(*book.work_id, {book.metadata.title, model::author_names(book.metadata)});
+    add_work(*book.work_id, {book.metadata.title, model::author_names(book.metadata)});
   for (const auto& [id, work] : works) add_work(id, core::sync::read_snapshot(work).value_or(model::WorkSnapshot()));
   return entries;
+}
+
+std::vector<ReadingEntry> reading_works(const service::Account& account) {
+  const auto last_read = [](const ReadingEntry& copy) {
+    const auto& place = copy.reading.progress;
+    return std::pair(place ? core::parse_time(place->updated_at) : std::nullopt, copy.own_status_ms);
+  };
+  std::vector<ReadingEntry> entries = reading_entries(account), works;
+  std::map<Id, std::size_t> known;
+  works.reserve(entries.size());
+  for (ReadingEntry& entry : entries) {
+    const auto [at, is_new] = known.emplace(entry.work_id.value_or(entry.id), works.size());
+    if (is_new)
+      works.push_back(std::move(entry));
+    else if (last_read(entry) > last_read(works[at->second]))
+      works[at->second] = std::move(entry);
+  }
+  return works;
 }
 
 }  // namespace features

@@ -15,7 +15,7 @@ namespace features {
 bool is_shelved_only(const service::Account& account, const core::Id& id);
 
 // Puts a work on a reading shelf, or takes it off: its copy, else the work itself. `day` is when it was finished, for
-// the status "read"; without one the finish stays as it is. Gives the copy.
+// the status "read"; without one it is not known. Gives the copy.
 std::optional<core::Id> shelve_work(service::Account& account, const core::Clock& clock, const core::Id& work,
                                     std::optional<model::Shelf> status, const std::optional<std::string>& day,
                                     const model::WorkSnapshot& about);
@@ -28,8 +28,11 @@ struct ReadingEntry {
   std::string title, sort_title;
   std::vector<std::string> authors;
   model::BookReading reading;
-  std::optional<std::uint64_t> status_ms;  // when the status was set
+  std::optional<std::uint64_t> status_ms;      // when the status was set
+  std::optional<std::uint64_t> own_status_ms;  // and that of this copy
 };
 std::vector<ReadingEntry> reading_entries(const service::Account& account);  // books by title, then works
+// One for each work: of several copies, the one that was read last.
+std::vector<ReadingEntry> reading_works(const service::Account& account);
 
 }  // namespace features

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -60,21 +59,16 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
     ++result.by_month.at(std::stoul(read.finished_on.substr(prefix.size(), 2)) - 1);
     result.finished.push_back(std::move(read));
   };
-  std::set<std::pair<Id, std::string>> counted;  // works and days
-  for (const ReadingEntry& entry : reading_entries(account)) {
+  for (const ReadingEntry& entry : reading_works(account)) {
     const auto status = entry.reading.status;
     result.reading_now += status == Shelf::reading;
     result.want_to_read += status == Shelf::want_to_read;
     result.read_all_time += status == Shelf::read;
-    // Taken out: of two copies of a work, one has its sessions.
     const auto node = sessions.extract(entry.work_id.value_or(entry.id));
-    if (!node && status != Shelf::read) continue;
     for (const model::WorkRead& read :
          core::sync::reads(node ? node.mapped() : std::vector<model::ReadingSession>(), entry.reading)) {
-      if (!read.finished_on || !read.finished_on->starts_with(prefix)) continue;
-      const bool is_known = entry.work_id && !counted.emplace(*entry.work_id, *read.finished_on).second;
-      if (is_known && !read.session_id) continue;  // the status of another copy says the same
-      add({entry.id, entry.in_library, entry.title, *read.finished_on});
+      if (read.finished_on && read.finished_on->starts_with(prefix))
+        add({entry.id, entry.in_library, entry.title, *read.finished_on});
     }
   }
   for (const auto& [work, reads] : sessions) {

@@ -166,7 +166,7 @@ bool shelve_locally(const Asking& service, const model::ReadingStatus& status, c
 
 bool is_last_finish(const service::Account& account, const core::Clock& clock, const Id& work, const Day& day) {
   const auto now = where_it_stands(account, clock, work, {});
-  return day && now && now->finished_on == day;
+  return now && now->shelf == Shelf::read && now->finished_on == day;
 }
 
 model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, const std::optional<Id>& book,
@@ -358,7 +358,8 @@ void hear_sent_shelf(SyncPass& pass, const Id& work, const std::string& details)
     return said && said->hlc.text() > sent.since;
   };
   const core::sync::Standing before = standing(account, work);
-  if (!is_later(before.said) && !is_last_finish(account, pass.clock, work, sent.finished_on)) {
+  const bool is_known = sent.shelf == Shelf::read && is_last_finish(account, pass.clock, work, sent.finished_on);
+  if (!is_later(before.said) && !is_known) {
     const model::ReadingStatus said{
         .work = rating ? rating->work : status->work, .shelf = sent.shelf, .finished_on = sent.finished_on};
     const std::vector<std::string> authors = work_authors(pass, account, work);

@@ -57,11 +57,10 @@ TEST(Edits, AStatusIsSetWithItsTime) {
                                now + "\"}";
   EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-06", now)), R"(finished_at="2024-03-06T12:00:00Z")");
   EXPECT_EQ(text(mark_read(id, now)), R"(reading_status="read" finished_at=")" + now + '"' + progress);
-  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "");
-  reading.status = Shelf::reading;  // for the second time: when it was finished stays known
-  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)),
-            R"(reading_status="read" finished_at="2024-03-05T20:10:00Z")" + progress);
+  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "finished_at=null");
   reading.finished_at.reset();
+  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "");
+  reading.status = Shelf::reading;
   EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), R"(reading_status="read" finished_at=null)" + progress);
 }
 

@@ -92,7 +92,8 @@ TEST(ReadingSession, TheWorksOwnTimesCountAsARead) {
   EXPECT_EQ(days(sessions, reading(Shelf::read, "2026-06-01T10:00:00Z")),
             "2026-05-30/2026-06-01 /2026-03-01 2026-07-01/ ");
   EXPECT_EQ(days({}, reading(Shelf::read, "2026-05-01T10:00:00Z", "2026-06-01T10:00:00Z")), "own:/2026-05-01 ");
-  EXPECT_EQ(days({}, reading(Shelf::reading, "2026-05-01T10:00:00Z")), "");
+  EXPECT_EQ(days({}, reading(Shelf::reading, "2026-05-01T10:00:00Z")), "own:/2026-05-01 ") << "begun anew unheard";
+  EXPECT_EQ(days({}, reading(Shelf::abandoned, "2026-05-01T10:00:00Z")), "");
   EXPECT_EQ(days({}, reading(Shelf::read)), "own:/ ");
   EXPECT_EQ(days({session({})}, reading(Shelf::read)), "/ ");
 }

@@ -63,6 +63,24 @@ TEST_F(Board, ACardTellsHowFarTheReaderIs) {
   EXPECT_EQ(accessibility_label(cards[1]), "Untitled, not in your library");
 }
 
+TEST_F(Board, AWorkHasOneCardThatOfTheCopyWhichWasReadLast) {
+  const json::Value link = json::Value::Object{{"work_id", Id::random().text()}};
+  const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),
+           pdf = add_book({{"title", "Emma, as a PDF"}, {"catalog_link", link}});
+  const auto card = [&] {
+    const auto cards = get(reading.readingBoard(BoardSort::title)).at(1).cards;
+    return cards.size() == 1 ? cards[0].id : Id();
+  };
+  get(reading.setReadingStatus(pdf, model::Shelf::reading));
+  EXPECT_EQ(card(), pdf);
+  for (const auto& [copy, day] : {std::pair(epub, "2023-11-02"), {pdf, "2023-11-01"}, {pdf, "2023-11-03"}}) {
+    const model::ReadingProgress place{
+        .percent = 9, .source = "k" + copy.text(), .updated_at = std::string(day) + "T10:00:00Z"};
+    cache().record({core::sync::set_progress(copy, place)});
+    EXPECT_EQ(card(), std::string_view(day) == "2023-11-03" ? pdf : epub);
+  }
+}
+
 TEST_F(Board, TheTimelineTellsWhatHappenedByItself) {
   const Id emma = Id::random();
   cache().set_meta("reading.source_name.k1", "Kobo Libra");

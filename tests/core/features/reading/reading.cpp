@@ -76,12 +76,14 @@ TEST_F(Reading, ABookIsMarkedReadOnADay) {
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z 2023-03-09T12:00:00Z 100% on Quarrendel");
   const auto before = queued();
   mark_read_on(account, clock, emma, "2023-03-09");
-  mark_read_on(account, clock, emma, {});  // on an unknown day: what is known stays
   EXPECT_EQ(queued(), before);
   get(reading.setReadingStatus(emma, model::Shelf::reading));  // for the second time, of which the day is unknown
   mark_read_on(account, clock, emma, {});
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100% on Quarrendel");
   EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on, "2023-03-09");
+  mark_read_on(account, clock, emma, "2023-03-10");
+  mark_read_on(account, clock, emma, {});  // nor of this one, after all
+  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100% on Quarrendel");
 }
 
 TEST_F(Reading, ProgressIsTypedIn) {

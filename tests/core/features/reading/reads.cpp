@@ -122,6 +122,32 @@ TEST_F(Reads, OfABookWithoutATitleDoNotKeepItFromBeingDeleted) {
   EXPECT_EQ(text(get(client.workReads(work))), "?/2023-11-14* ");
 }
 
+TEST_F(Reads, AndTheNoteOfABookWithoutAMatchStayWhenItIsDeleted) {
+  const Id diary = add_book({{"title", "A Diary"}}), open = add_book({{"title", "Left open"}});
+  get(clients.reading->markAsRead(diary));
+  get(clients.reading->setReadingStatus(open, model::Shelf::reading));
+  get(client.addReadingSession(diary, {}, "2023-02-01", "", {}));
+  get(client.setBookPrivateNote(diary, "From Anna"));
+  const auto finished = [&] {
+    std::string all;
+    for (const model::FinishedBook& read : get(clients.reading_year->readingYear(2023)).finished)
+      all += read.title + ' ' + read.finished_on + (read.in_library ? "; " : "*; ");
+    return all;
+  };
+  EXPECT_EQ(finished(), "A Diary 2023-11-14; A Diary 2023-02-01; ");
+  const auto toast = get(clients.undo->deleteBooksUndoable({diary, open}, false));
+  EXPECT_TRUE(finished().starts_with("A Diary 2023-11-14*; ")) << finished();
+  get(clients.undo->commitUndo(toast.id));
+  for (int heard = 0; heard < 2; ++heard) {  // also where the deletion comes from another computer
+    EXPECT_EQ(finished(), "A Diary 2023-11-14*; A Diary 2023-02-01*; ");
+    EXPECT_EQ(get(clients.reading->readingBoard({})).at(1).cards.size(), 0u);
+    const Id left = get(clients.reading->readingBoard({})).at(2).cards.at(0).id;
+    EXPECT_EQ(text(get(client.workReads(left))), "?/2023-11-14* ?/2023-02-01 ");
+    EXPECT_EQ(get(client.workReads(left)).personal.private_note, "From Anna");
+    cache().record(features::leave_with_works(*core.accounts.current(), {{diary, open}}));
+  }
+}
+
 TEST_F(Reads, AreTheSameForAllCopiesOfAWork) {
   const json::Value link = json::Value::Object{{"work_id", work.text()}};
   const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),

@@ -1,6 +1,7 @@
 #include "core/features/reading/shelved_works.h"
 
 #include "core/features/reading/reading.h"
+#include "core/interface/reading.h"
 #include "core/sync/reading.h"
 #include "core/sync/shelved.h"
 #include "tests/core/features/desk.h"
@@ -21,9 +22,10 @@ TEST(ShelvedWorks, AWorkIsShelvedWithItsCopyOrAlone) {
   EXPECT_EQ(core::sync::read_snapshot(alone)->title, "Emma");
   EXPECT_TRUE(is_shelved_only(account, work));
   shelve(model::Shelf::abandoned, {}, " ");  // keeps its title
-  shelve(model::Shelf::read, {}, " ");       // on an unknown day: that which is known stays
+  shelve(model::Shelf::read, {}, " ");       // on an unknown day, and once before
   EXPECT_EQ(reading_entries(account).at(0).title, "Emma");
-  EXPECT_EQ(reading_entries(account).at(0).reading.finished_at, "2023-05-01T12:00:00Z");
+  EXPECT_EQ(reading_entries(account).at(0).reading.finished_at, std::nullopt);
+  EXPECT_EQ(desk.clients.reading_sessions->workReads(work)->reads.at(0).finished_on, "2023-05-01");
 
   const json::Value::Object link{{"work_id", work.text()}};
   const Id second = desk.add_book({{"title", "Emma, again"}, {"catalog_link", link}});

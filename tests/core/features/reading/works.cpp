@@ -225,18 +225,19 @@ End look(Computer& at, std::map<Id, Text> names) {
     if (reading.status == model::Shelf::read) all[{"day", name}][page] = day_of(reading.finished_at);
     if (at->reading->isRead(book.id) != (reading.status == model::Shelf::read))
       all[{"status", name}]["the mark"] = "another";
-    all[{"status", name}]["the board, " + names[book.id]] = "none";
+    all[{"status", name}]["the board"] = "none";
     all[{"note", name}][page] = say(at.get(at->reading_sessions->bookPersonal(book.id)).private_note);
     shelves[name].insert(book.collections.begin(), book.collections.end());
   }
   for (const auto& [name, of_copies] : shelves)
     all[{"shelves", name}]["the copies"] = joined({of_copies.begin(), of_copies.end()});
+  std::set<Text> cards;
   for (const auto& column : at.get(at->reading->readingBoard({})))
     for (const model::BoardCard& card : column.cards) {
       const auto subject = subjects.find(card.id);
       const Text name = subject == subjects.end() ? "the work " + card.title : names[subject->second];
-      all[{"status", name}]["the board, " + (card.in_library ? names[card.id] : card.title)] =
-          model::status_word(column.status);
+      all[{"status", name}]["the board"] = model::status_word(column.status);
+      if (!cards.insert(name).second) end.faults.insert("The board has two cards of " + name);
     }
 
   std::map<Id, std::multiset<Text>> finished;

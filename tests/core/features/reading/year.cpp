@@ -51,8 +51,17 @@ TEST_F(Year, EveryReadOfTheYearCountsOnce) {
   EXPECT_EQ(finished, "2023-12-31 Untitled (not here); 2023-09-01 Beowulf; 2023-09-01 Emma; 2023-03-05 Emma; ");
   EXPECT_EQ(year.by_month, (std::array<std::uint32_t, 12>{0, 0, 1, 0, 0, 0, 0, 0, 2, 0, 0, 1}));
   EXPECT_EQ(year.reading_now, 1);
-  EXPECT_EQ(year.read_all_time, 6);
+  EXPECT_EQ(year.read_all_time, 4);
   EXPECT_EQ(summary(year), "4 books");
+}
+
+// On a laptop that had no line, while another computer turned a page of it.
+TEST_F(Year, AFinishCountsThoughWhoeverBeganTheBookAnewHadNotHeardOfIt) {
+  const Id emma = finished("Emma", "2023-03-05");
+  for (const auto& [status, books] : {std::pair("reading", 1u), {"want_to_read", 1u}, {"abandoned", 0u}}) {
+    cache().record({set_field("book", emma.text(), "reading_status", status)});
+    EXPECT_EQ(get(client.readingYear(2023)).finished.size(), books) << status;
+  }
 }
 
 TEST_F(Year, TheGoalSaysWhereTheReaderStands) {

@@ -119,6 +119,20 @@ TEST(RateAndMarkRead, SucceedsThoughTheLibraryLacksTheBook) {
   EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, Id::random(), 7, {}, "2024-03-01")), "");
 }
 
+TEST(RateAndMarkRead, ForgetsADayThatTheReaderDoesNotRemember) {
+  support::ScriptedDesk desk;
+  const Id work = Id::random();
+  const auto account = desk.core.accounts.current();
+  shelve_work(*account, desk.clock, work, Shelf::read, "2023-11-14", {"Emma"});
+  const std::string address = "PUT /v1/social/works/" + work.text();
+  desk.answer(address + "/my-rating", model::RatingView{work, {work}, {}, 7});
+  desk.answer(address + "/my-status", model::ReadingStatus{{work}, Shelf::read});
+  EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, {}, 7, {}, "2023-11-15")), "");
+  const model::BookReading reading = reading_entries(*account).at(0).reading;
+  EXPECT_EQ(reading.status, Shelf::read);
+  EXPECT_EQ(reading.finished_at, std::nullopt);
+}
+
 TEST(RateAndMarkRead, LeavesTheOtherReadsAloneWhenTheLastOneIsRemovedMeanwhile) {
   support::ScriptedDesk desk;
   const Id work = Id::random();
