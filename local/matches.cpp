@@ -140,25 +140,34 @@ std::vector<std::string> new_works(core::Database& database, std::string_view ti
   return titles;
 }
 
+std::optional<std::string> new_work_of_isbn(core::Database& database, std::string_view isbn) {
+  core::Statement made = database.query("SELECT title FROM new_isbns WHERE isbn = ?", isbn);
+  return made.next() ? std::optional<std::string>(made.text(0)) : std::nullopt;
+}
+
 void match_book(const sample::Catalog& catalog, core::Database& database, const Id& reader, const Id& id,
                 const model::BookMetadata& file, std::uint64_t now_ms) {
   const Book book{catalog, database, reader, id, now_ms};
   for (const sample::Work& work : catalog.works)
     if (std::ranges::count(file.identifiers, identifier_of(work))) return link(book, work, "identifier");
-  if (file.authors.empty()) return;
-
-  const std::string key = match_key(file.title, file.authors[0].name);
-  std::vector<sample::Work> alike;
-  for (const sample::Work& work : catalog.works)
-    if (match_key(work.title, author_of(catalog, work.authors[0]).name) == key && is_one_title(work.title, file.title))
-      alike.push_back(work);
-  const bool is_known = !alike.empty();
-  for (std::string& title : new_works(database, file.title, file.authors[0].name))
-    alike.push_back({.title = std::move(title)});
+  std::vector<sample::Work> alike, in_catalog;
+  for (const model::Identifier& identifier : file.identifiers)
+    if (identifier.scheme.kind == model::IdentifierScheme::isbn)
+      if (auto title = new_work_of_isbn(database, identifier.value)) alike.push_back({.title = *std::move(title)});
+  if (!file.authors.empty()) {
+    const std::string& author = file.authors[0].name;
+    const std::string key = match_key(file.title, author);
+    for (const sample::Work& work : catalog.works)
+      if (match_key(work.title, author_of(catalog, work.authors[0]).name) == key &&
+          is_one_title(work.title, file.title))
+        in_catalog.push_back(work);
+    std::ranges::copy(in_catalog, std::back_inserter(alike));
+    for (std::string& title : new_works(database, file.title, author)) alike.push_back({.title = std::move(title)});
+  }
   for (const sample::Work& work : alike)
     if (database.query("SELECT 1 FROM posts WHERE work = ? AND reader = ?", work.id().text(), reader.text()).next())
       return link(book, work, "agent");
-  if (is_known) suggest(book, alike.front());
+  if (!in_catalog.empty()) suggest(book, in_catalog.front());
 }
 
 void link_suggested(const sample::Catalog& catalog, core::Database& database, const Id& reader, const Id& id,

@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,9 @@ bool is_one_title(std::string_view title, std::string_view other);
 // The works that imports have made of a book, by their titles: the one with just this title, else all that may be it,
 // those with its subtitle first.
 std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author);
+
+// And the one of which it has brought an edition with this number.
+std::optional<std::string> new_work_of_isbn(core::Database& database, std::string_view isbn);
 
 // Links a book with the work whose edition it is, or which its reader has on a shelf; else suggests one of the catalog
 // with its title and first author. What its reader refuses is never offered again: so this is for new books, and for

@@ -110,13 +110,20 @@ HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms) {
                   .spoiler = row.spoiler || row.review.value_or("").contains("<spoiler>")};
   if (!row.shelf && !row.half_stars && !row.review && row.tags.empty())  // a bare title would leave no trace
     made.shown.shelf = model::Shelf::want_to_read;
-  const auto last = row.shelf == model::Shelf::read
-                        ? std::ranges::max_element(row.reads, {}, &model::ImportRead::finished)
-                        : row.reads.end();
-  for (auto read = row.reads.begin(); read != row.reads.end(); ++read) {
-    if (read == last)
+  std::vector<model::ImportRead> reads = row.reads;  // those without a day stand last
+  const bool is_read = row.shelf == model::Shelf::read;
+  if (!is_read && !reads.empty() && reads.front().finished) {  // one that was given up has a day, too
+    if (row.shelf == model::Shelf::abandoned)
+      reads.erase(std::ranges::max_element(reads, {}, &model::ImportRead::finished));
+    else if (!reads.back().finished)
+      reads.pop_back();
+  }
+  const auto last = is_read ? std::ranges::max_element(reads, {}, &model::ImportRead::finished) : reads.end();
+  for (auto read = reads.begin(); read != reads.end(); ++read) {
+    // Where no day is known, the status tells of one read, and of none beside others.
+    if (read == last && (read->finished || reads.size() == 1))
       made.started_on = read->started, made.finished_on = read->finished;
-    else if (read->finished)
+    else
       made.earlier.push_back({read->started > read->finished ? std::nullopt : read->started, read->finished});
   }
   return made;
@@ -141,13 +148,14 @@ Shelving::Shelving(const Community& community) : community_(community) {
                              status == model::Shelf::read ? day("finished_at") : std::nullopt});
     }
     if (const auto of = core::sync::text_of(entity.state, "work_id"); of && entity.entity == "reading_session")
-      if (core::sync::text_of(entity.state, "finished_on")) dated_.insert(Id::parse(*of));
+      (core::sync::text_of(entity.state, "finished_on") ? dated_ : counted_).insert(Id::parse(*of));
     if (!work) continue;
     const Id id = Id::parse(*work);  // books come first
     if (core::sync::text_of(entity.state, "finished_at")) dated_.insert(id);
     if (!said.is_null()) library_.emplace(id, status);
     if (entity.entity == "book") books_.emplace(id, entity.state);
     if (const auto note = core::sync::text_of(entity.state, "private_note")) notes_.emplace(id, *note);
+    if (!core::sync::members(entity.state, "collections").empty()) on_own_shelves_.insert(id);
     if (const auto shelves = entity.state.sets.find("collections"); shelves != entity.state.sets.end())
       for (const auto& [name, _] : shelves->second) shelved_.emplace(id, name);
   }
@@ -163,6 +171,8 @@ void Shelving::match(HistoryRow& row) const {
   const sample::Catalog& catalog = community_.catalog;
   if (const auto known = catalog.isbns.find(row.isbn.value_or("")); known != catalog.isbns.end())
     return found({known->second}, ImportMatchedBy::isbn, 1);
+  if (const auto title = new_work_of_isbn(community_.database, row.isbn.value_or("")))
+    return found({*title}, ImportMatchedBy::isbn, 1);
 
   const std::string title = core::lower(shown.title.substr(0, shown.title.find(" (")));  // "Emma (Classics, #4)"
   for (const sample::Work& work : catalog.works) {
@@ -177,6 +187,7 @@ void Shelving::match(HistoryRow& row) const {
   const sample::Work made{title_of_new_work(community_.database, shown, author)};
   community_.database.run("INSERT OR IGNORE INTO new_works VALUES (?, ?, ?, ?)", made.id().text(), made.title, author,
                           row.year.value_or(""));
+  if (row.isbn) community_.database.run("INSERT OR IGNORE INTO new_isbns VALUES (?, ?)", *row.isbn, made.title);
   found(made, ImportMatchedBy::created, 1);
   shown.pending_review = true;
 }
@@ -211,9 +222,10 @@ void Shelving::take_off_shelves(const HistoryRow& row) const {
             community_.now_ms, "shelved_work");
 }
 
-void Shelving::add_earlier_reads(HistoryRow& row) const {
+void Shelving::add_earlier_reads(HistoryRow& row) {
   SyncLog log(community_.database, community_.viewer);
   for (auto& [started, finished, session] : row.earlier) {
+    (finished ? dated_ : counted_).insert(row.shown.work->id);
     session = Id::at(community_.now_ms);
     const model::ReadingSession read{*session, row.shown.work->id, "import", {}, started, finished};
     log.say(*session, model::OpKind::create, {}, core::sync::create_session(read).value, community_.now_ms,
@@ -239,9 +251,10 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   const bool tells_days = is_edition || is_undated;
   if (tells_days && row.finished_on && !std::ranges::count(row.earlier, row.finished_on, &EarlierRead::finished_on))
     row.earlier.push_back({row.started_on > row.finished_on ? std::nullopt : row.started_on, row.finished_on});
+  if (counted_.contains(work)) std::erase_if(row.earlier, [](const EarlierRead& read) { return !read.finished_on; });
   const bool adds_reads = tells_days && !row.earlier.empty();
-  if (adds_reads) dated_.insert(work);
-  const bool is_known = (is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status && !adds_reads;
+  const bool is_known = (is_shelved || !before.empty() || on_own_shelves_.contains(work)) && !rates && !reviews &&
+                        !row.has_set_status && !adds_reads;
   put_on_shelves(row, is_known);
   if (is_known && row.filed.empty() && (!row.note || notes_.contains(work))) return false;
 

@@ -56,16 +56,18 @@ class Shelving {
   bool post(HistoryRow& row, model::Audience audience);
   void put_on_shelves(HistoryRow& row, bool only_new) const;
   void take_off_shelves(const HistoryRow& row) const;
-  void add_earlier_reads(HistoryRow& row) const;
+  void add_earlier_reads(HistoryRow& row);
   void tell_library(const Id& work, const char* field, json::Value value) const;
   std::vector<Post> own_posts(const Id& work) const;  // the newest first
 
   Community community_;
   std::map<Id, std::optional<model::Shelf>> library_;  // the reading status of works, as the viewer's computers have it
   std::set<Id> dated_;                                 // works of which a day is known on which they were read
+  std::set<Id> counted_;                               // works of which each read is there by itself
   std::map<Id, model::EntityState> books_;             // that are linked with these works
   std::map<Id, std::string> notes_;                    // and their private notes
   std::set<std::pair<Id, std::string>> shelved_;       // where they stand, or once stood
+  std::set<Id> on_own_shelves_;                        // those that stand on such a shelf now
   std::multimap<std::string, Copy> copies_;            // by their match_key
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/words.h"
 #include "core/model/live_event.h"
 #include "core/model/social/import_texts.h"
 #include "local/matches.h"
@@ -122,12 +123,18 @@ struct Import {
     summary.state = summary.pending ? ImportState::running : ImportState::done;
     if (summary.pass == model::ImportPass::parse) summary.pass = model::ImportPass::title;
     if (!summary.pending) {
+      const auto brought = rows(int(ImportOutcome::added), int(ImportOutcome::kept_existing));
+      const bool has_only_ratings = !brought.empty() && std::ranges::all_of(brought, [](const auto& one) {
+        const model::ImportedRow& row = one.row.shown;
+        return row.half_stars && !row.shelf && row.shelves.empty() && !one.row.review;
+      });
       summary.pass.reset();
       summary.finished_at = community.now();
       notify(community, community.viewer,
              {.kind = model::NotificationKind::import_finished,
               .import_id = summary.id,
-              .text = model::import_headline(summary) + " from your reading history"});
+              .text = has_only_ratings ? "Imported " + core::counted(summary.published, "rating")
+                                       : model::import_headline(summary) + " from your reading history"});
     }
     return model::is_active(save());
   }
@@ -288,7 +295,8 @@ Imports::Imports(Routes& routes, State& state, Live& live) : state_(state), live
       "CREATE TABLE IF NOT EXISTS import_rows(number INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT UNIQUE, import TEXT,"
       " outcome INTEGER, record TEXT);"
       "CREATE TABLE IF NOT EXISTS imported_posts(number INTEGER PRIMARY KEY, row TEXT);"
-      "CREATE TABLE IF NOT EXISTS new_works(id TEXT PRIMARY KEY, title TEXT, author TEXT, year TEXT)");
+      "CREATE TABLE IF NOT EXISTS new_works(id TEXT PRIMARY KEY, title TEXT, author TEXT, year TEXT);"
+      "CREATE TABLE IF NOT EXISTS new_isbns(isbn TEXT PRIMARY KEY, title TEXT)");
   for (core::Statement row = database->query("SELECT reader, record FROM imports"); row.next();)
     if (const auto summary = record_of<ImportSummary>(row.text(1)); model::is_active(summary))
       work_off(Id::parse(row.text(0)), summary.id);

@@ -135,7 +135,8 @@ TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
   const auto file = std::make_shared<const std::string>(
       "Title,Read Status,Star Rating,Dates Read,Read Count\n"
       "Emma,read,,\"2023/02/20-2023/03/05, 2021/01/02-2021/02/03\",2\nPersuasion,currently-reading,,2020/05/06,2\n"
-      "Emma (Classics),read,,2012/01/08,1\nMiddlemarch,read,4,2016/04/05,1\n");
+      "Emma (Classics),read,,2012/01/08,1\nMiddlemarch,read,4,2016/04/05,1\n"
+      "The Warden,did-not-finish,,2021/07/11,1\n");
   const auto reads = [&](const std::string& title) {
     in_library(title);
     Lines lines;
@@ -152,9 +153,28 @@ TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
   EXPECT_EQ(reads("Middlemarch"), Lines{" to 2016-04-05"});
   EXPECT_EQ(reads("Emma"), (Lines{"2023-02-20 to 2023-03-05", "2021-01-02 to 2021-02-03", " to 2012-01-08"}));
   EXPECT_EQ(reads("Persuasion"), (Lines{" to 2020-05-06"}));
+  EXPECT_EQ(reads("The Warden"), Lines{}) << "given up on that day";
   get(client.undoImport(import));
   EXPECT_EQ(reads("Middlemarch"), Lines{" to "});
   EXPECT_EQ(reads("Emma"), Lines{});
+}
+
+TEST_F(Histories, ReadsWithoutADayCountAndComeOnce) {
+  const auto file = std::make_shared<const std::string>(
+      "title,shelf,date_read,read_count,isbn\nEmma,read,,3\nPersuasion,read,2020-05-06,2\nLady Susan,read,,1\n"
+      "Middlemarch,reading,,2\nSult,read,,2,9780374531102\nThe Warden,some-day,,\n");
+  for (int time = 0; time < 2; ++time) {
+    const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
+    EXPECT_EQ(get(client.importStatus(import)).published, time ? 0u : 6u);
+    get(clients.core->sync([](auto) {}));
+    std::string reads;
+    for (const char* const title : {"Emma", "Persuasion", "Lady Susan", "Middlemarch", "Sult"})
+      reads += std::to_string(get(clients.reading_sessions->workReads(work(title))).reads.size());
+    EXPECT_EQ(reads, "32112");
+  }
+  const auto translated = std::make_shared<const std::string>("title,isbn,rating\nHunger,9780374531102,4\n");
+  EXPECT_EQ(rows(finish(get(client.startImport(translated, {}, Audience::private_)))), Lines{"Sult: Added"});
+  EXPECT_EQ(get(client.notifications({})).items.at(0).text, "Imported 1 rating");
 }
 
 TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {

@@ -327,7 +327,8 @@ void ImportModel::retry() {
 
 void ImportModel::beginFix(const ImportedRow& row) {
   fixing = std::shared_ptr<Fixing>(new Fixing{row, WorkSearch(social.library.clients.catalog_search)});
-  fixing.peek()->search.text = row.authors.empty() ? row.title : row.title + " " + row.authors[0];
+  const std::string title = row.title.substr(0, row.title.find(" ("));  // "Barchester Towers (Barsetshire, #2)"
+  fixing.peek()->search.text = row.authors.empty() ? title : title + " " + row.authors[0];
 }
 
 void ImportModel::fix(const core::Id& row, const std::optional<core::Id>& work) {

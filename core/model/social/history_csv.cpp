@@ -164,7 +164,9 @@ std::optional<Shelf> shelf_of(string_view cell) {
                                                      {"read", read},
                                                      {"abandoned", abandoned},
                                                      {"dnf", abandoned},
-                                                     {"did_not_finish", abandoned}};
+                                                     {"did_not_finish", abandoned},
+                                                     {"wont_finish", abandoned},
+                                                     {"stopped_reading", abandoned}};
   const auto plain = [](char c) { return c == ' ' || c == '-' ? '_' : core::lower_letter(c); };
   for (const auto& [word, meant] : words)
     if (std::ranges::equal(cell, word, {}, plain)) return meant;
@@ -190,6 +192,12 @@ std::string tag_of(string_view piece) {  // "sci-fi (#12)" names its place on th
 
 std::vector<std::string> tags_of(const std::vector<string_view>& cells, string_view shelf_cell) {
   std::vector<std::string> tags, lowered;
+  const std::optional<Shelf> shelf = shelf_of(shelf_cell);
+  // "dnf" on a book that stands on another shelf is the reader's own.
+  const auto is_status = [&](string_view tag) {
+    const auto said = shelf_of(tag);
+    return said && (said != Shelf::abandoned || !shelf || shelf == said);
+  };
   const auto add = [&](std::string tag) {
     if (tag.empty() || has_control(tag, "") || tags.size() == most_tags) return;
     std::string lower = core::lower(tag);
@@ -197,11 +205,12 @@ std::vector<std::string> tags_of(const std::vector<string_view>& cells, string_v
   };
   for (const string_view cell : cells) {
     each_piece(cell, ",", [&](string_view piece) {
-      if (std::string tag = tag_of(piece); !shelf_of(tag) && !core::is_same_ascii(tag, shelf_cell)) add(std::move(tag));
+      if (std::string tag = tag_of(piece); !is_status(tag) && !core::is_same_ascii(tag, shelf_cell))
+        add(std::move(tag));
       return tags.size() < most_tags;
     });
   }
-  if (!shelf_of(shelf_cell)) add(tag_of(shelf_cell));
+  if (!shelf) add(tag_of(shelf_cell));
   return tags;
 }
 
@@ -231,7 +240,8 @@ std::expected<ImportRow, std::string> row_of(const Columns& columns, const CsvRo
   for (const string_view names : columns.cells(cells, authors)) {
     each_piece(names, ",", [&](string_view name) {
       if (row.authors.size() == most_authors) return false;
-      if (!std::ranges::count(row.authors, name)) row.authors.emplace_back(name);
+      if (std::string plain = core::collapse(name); !std::ranges::count(row.authors, plain))
+        row.authors.push_back(std::move(plain));
       return true;
     });
   }

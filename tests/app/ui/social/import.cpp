@@ -24,10 +24,13 @@ struct History : Screen {
 
   History() {
     service.files = {{"/a.csv", "title,author\nEmma\n,nobody\nKim"}, {"/b.csv", "Name\nEmma"}};
-    service.import_rows = {
-        {.id = id(1), .title = "Emma", .matched_by = model::ImportMatchedBy::title, .outcome = ImportOutcome::added},
-        {.id = id(2), .line = 3, .outcome = ImportOutcome::invalid},
-        {.id = id(3), .title = "Kim", .shelf = model::Shelf::read, .outcome = ImportOutcome::added}};
+    service.import_rows = {{.id = id(1),
+                            .title = "Emma (Highbury, #1)",
+                            .authors = {"Jane Austen"},
+                            .matched_by = model::ImportMatchedBy::title,
+                            .outcome = ImportOutcome::added},
+                           {.id = id(2), .line = 3, .outcome = ImportOutcome::invalid},
+                           {.id = id(3), .title = "Kim", .shelf = model::Shelf::read, .outcome = ImportOutcome::added}};
     rest();
     settings.press("Reading Profile"), rest();
   }
@@ -87,6 +90,7 @@ TEST_F(History, AFinishedImportIsCheckedMendedAndUndone) {
   page.sheet().menu("Show").press("Check these (1)"), rest();
   EXPECT_FALSE(says(page, "Kim"));
   press(page, "Wrong book?");
+  EXPECT_EQ(*import.fixing.peek()->search.text, "Emma Jane Austen");
   press(page, "Leave This Book Out");
   EXPECT_TRUE(says(page, "Skipped") && says(page, "Kim"));
   EXPECT_EQ(import.listing().rows.size(), 3u);

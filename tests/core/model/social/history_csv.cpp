@@ -48,7 +48,7 @@ TEST(HistoryCsv, ReadsTheCellsOfEachLayout) {
     std::vector<std::string> header, cells;
     const char* row;
   } cases[] = {
-      {goodreads, {"Author", "Additional Authors", "My Rating"}, {"A", "B, A,, C", "0"}, "by A|B|C"},
+      {goodreads, {"Author", "Additional Authors", "My Rating"}, {"A", "B, A,, C   D", "0"}, "by A|B|C D"},
       {goodreads, {"ISBN", "ISBN13"}, {"=\"014143951x\"", "=\"\""}, "isbn 014143951X"},
       {goodreads, {"ISBN", "ISBN13"}, {"0141439513", "=\"9780141439518\""}, "isbn 9780141439518"},
       {goodreads, {"Exclusive Shelf", "Read Count"}, {"Currently-Reading", "+2"}, "on \"reading\"; reads >"},
@@ -62,6 +62,8 @@ TEST(HistoryCsv, ReadsTheCellsOfEachLayout) {
        {"Bookshelves", "Bookshelves with positions"},
        {"to-read, favourites, Favourites", "favourites (#3), sci-fi (#12), (x)"},
        "tags favourites|sci-fi|(x)"},
+      {goodreads, {"Exclusive Shelf", "Bookshelves"}, {"to-read", "to-read, dnf"}, "on \"want_to_read\"; tags dnf"},
+      {goodreads, {"Exclusive Shelf", "Bookshelves"}, {"wont-finish", "dnf, wont-finish"}, "on \"abandoned\""},
       {goodreads,
        {"My Review", "Spoiler", "Private Notes"},
        {"a<br/><br />b<BR>", "TRUE", "c<br>d"},
