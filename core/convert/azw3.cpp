@@ -170,7 +170,8 @@ class Azw3Writer {
           leave_out(link, "not inside the book");
         return {};
       }
-      const std::string path = paths.resolve(link);
+      std::string path = paths.resolve(link);
+      if (link.contains('?') && !source_.archive().find(path)) path = paths.resolve(link.substr(0, link.find('?')));
       if (leads_on) {
         if (is_drawing) return {};  // only those of pages are given their places
         const auto target = page_numbers_.find(source_.archive().find(path));

@@ -158,7 +158,7 @@ TEST(Azw3, KeepsDrawingsInFilesOnTheWayThereAndBack) {
   const std::string drawing =
       "<?xml version='1.0'?><svg viewBox='0 0 9 9'><a href='0.xhtml'><path d='M0 0L9 9'/></a>"
       "<image xlink:href='c.gif'/><image xlink:href='b.svg'/></svg>";
-  const Converted azw3 = to_azw3(small_epub({"<img src='a.svg' alt='Alice'/>", "<img src='a.svg'/>"},
+  const Converted azw3 = to_azw3(small_epub({"<img src='a.svg' alt='Alice'/>", "<img src='a.svg?version=2'/>"},
                                             {{"a.svg", drawing, 8}, {"b.svg", drawing, 8}, {"c.gif", pixel}}),
                                  {}, {});
   ASSERT_EQ(azw3.left_out.size(), 1u);
