@@ -88,8 +88,9 @@ const QWidget& outermostWindow(const QWidget& within) {
   return *window;
 }
 
-QRect roomFor(const QWidget& host, QSize card) {
-  QRect room = host.screen()->availableGeometry();
+QRect roomFor(const QWidget& host, QPoint at, QSize card) {
+  const QScreen* const there = onWayland() ? nullptr : QGuiApplication::screenAt(at);
+  QRect room = (there ? there : host.screen())->availableGeometry();
   if (!onWayland()) return room;
   constexpr QMargins air(shadow_reach, shadow_reach, shadow_reach, shadow_reach);
   const QRect window = outermostWindow(host).geometry().marginsRemoved(air);
@@ -124,7 +125,7 @@ void Tooltip::tell(QPoint below, const std::string& text, double text_size) {
   picture_ =
       floatingCard(*this, [&](Canvas& canvas) { canvas.text(*block, {double(side + air), double(above + air)}); });
   const QRect room =
-      roomFor(*parentWidget(), size().shrunkBy(QMargins(air, air, air, air))).adjusted(-air, -air, air, air);
+      roomFor(*parentWidget(), below, size().shrunkBy(QMargins(air, air, air, air))).adjusted(-air, -air, air, air);
   QPoint at = below - QPoint(air, air);
   if (at.y() + height() > room.bottom()) at.ry() -= height() - 2 * air + pointer;
   move(std::clamp(at.x(), room.left(), std::max(room.left(), room.right() - width())), at.y());

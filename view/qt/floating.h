@@ -18,9 +18,10 @@ void letShineThrough(QWidget&, int shadow = shadow_reach);
 QImage floatingCard(const QWidget&, const std::function<void(Canvas&)>& contents = {});
 
 const QWidget& outermostWindow(const QWidget& within);
-// Where a card of this size may stand: on the screen. On Wayland only the desktop knows where that is, and moves what
-// would stand out of it, if only with its shadow; so there it is the outermost window, if that is large enough.
-QRect roomFor(const QWidget& host, QSize card);
+// Where a card of this size may stand: on the screen that has this place. On Wayland only the desktop knows where that
+// is, and moves what would stand out of it, if only with its shadow; so there it is the outermost window, if that is
+// large enough.
+QRect roomFor(const QWidget& host, QPoint at, QSize card);
 
 class Tooltip final : public QWidget {
  public:

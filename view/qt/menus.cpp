@@ -222,10 +222,11 @@ class MenuPlace final : public QObject {
     QMenu& menu = *static_cast<QMenu*>(object);
     const QMargins air = menu.contentsMargins();
     const QSize card = menu.size().shrunkBy(air);
-    const QRect room = roomFor(menu, card);
+    const auto* const around = qobject_cast<const QMenu*>(menu.parentWidget());
+    QPoint at = around ? around->geometry().center() : menu.property(corner_of_menu).toPoint();
+    const QRect room = roomFor(menu, at, card);
     const int lowest = std::max(room.top(), room.bottom() + 1 - card.height());
-    QPoint at = menu.property(corner_of_menu).toPoint();
-    if (const auto* around = qobject_cast<const QMenu*>(menu.parentWidget())) {
+    if (around) {
       constexpr int overlap = 2;  // no gap closes it below the mouse
       const QRect beside =
           around->geometry().marginsRemoved(around->contentsMargins()).adjusted(overlap, 0, -overlap, 0);
