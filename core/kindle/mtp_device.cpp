@@ -40,7 +40,7 @@ std::string free_path(MtpFiles files, const std::string& wanted, const core::Sto
   throw DeviceError::io("no free file name for this book on the device");
 }
 
-void add_thumbnail(MtpFiles& files, const std::string& path, const std::string& book,
+void add_thumbnail(devices::ReaderFiles& files, const std::string& path, const std::string& book,
                    std::optional<std::string> cover) {
   devices::attempt([&] {
     if (auto own = cover ? std::nullopt : formats::extract_cover(book)) cover = std::move(own->bytes);
@@ -156,7 +156,8 @@ class KindleMtp final : public devices::MtpReader {
   void delete_book(const DeviceBook& book, const core::Stop& stop) override {
     const MtpKey key = MtpKey::parse(book.device_key);
     if (devices::split_path(key.path).empty()) throw DeviceError::io("empty path");
-    MtpFiles storage = files(key.storage);
+    MtpFiles all = files(key.storage);
+    IndexedFiles storage(all, indexes_[key.storage]);
     const auto known = listed_.find(book.device_key);
     Removal removal{key.path};
     if (known != listed_.end()) removal.thumbnail = thumbnail_name(known->second.thumb_key, known->second.cdetype);
@@ -171,6 +172,18 @@ class KindleMtp final : public devices::MtpReader {
         folder = devices::folder_of(folder);
     });
     forget(key.path);
+  }
+
+  void settle(const core::Stop&) override {
+    for (const Slot& slot : slots()) {
+      MtpFiles storage = files(slot.mtp_id);
+      indexes_[slot.mtp_id].save(storage);
+    }
+  }
+
+  void flush(const core::Stop& stop) override {
+    devices::attempt([&] { settle(stop); });
+    MtpReader::flush(stop);
   }
 
   std::optional<model::RawProgress> reading_progress(const DeviceBook& book, const core::Stop& stop) override {
@@ -213,7 +226,8 @@ class KindleMtp final : public devices::MtpReader {
 
   model::SentBook upload(devices::SendRequest& request, const MtpKey& where, const Report& report,
                          const core::Stop& stop) {
-    MtpFiles storage = files(where.storage);
+    MtpFiles all = files(where.storage);
+    IndexedFiles storage(all, indexes_[where.storage]);
     const auto book = prepare(request, mtp_log, stop);
     const model::SentBook sent = place(where, *request.source, report, stop);
     forget(where.path);
@@ -226,6 +240,7 @@ class KindleMtp final : public devices::MtpReader {
 
   std::map<std::string, ListedMeta> listed_;  // by key
   SidecarCache sidecars_;
+  std::map<mtp::StorageId, HeldIndexes> indexes_;
 };
 
 }  // namespace

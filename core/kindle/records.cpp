@@ -1,5 +1,7 @@
 #include "core/kindle/records.h"
 
+#include <algorithm>
+
 #include "core/devices/volume/state.h"
 #include "core/json/codec.h"
 
@@ -27,6 +29,36 @@ ThumbIndex ThumbIndex::load(devices::ReaderFiles& storage) {
   return devices::read_state<ThumbIndex>(storage, thumb_index).value_or(ThumbIndex());
 }
 void ThumbIndex::save(devices::ReaderFiles& storage) const { devices::write_state(storage, thumb_index, *this); }
+
+void HeldIndexes::save(devices::ReaderFiles& storage) {
+  for (auto& [path, file] : files_)
+    if (file.changes > 0 && devices::attempt([&] { storage.put(path, file.bytes, {}); })) file.changes = 0;
+}
+
+std::optional<devices::FileStat> IndexedFiles::stat(std::string_view path, const core::Stop& stop) {
+  const auto held = held_.find(path);
+  return held == held_.end() ? storage_.stat(path, stop) : devices::FileStat{.size = held->second.bytes.size()};
+}
+
+std::string IndexedFiles::read(std::string_view path, std::uint64_t offset, std::size_t at_most,
+                               const core::Stop& stop) {
+  const auto held = held_.find(path);
+  if (held == held_.end()) return storage_.read(path, offset, at_most, stop);
+  const std::string& bytes = held->second.bytes;
+  return bytes.substr(std::min<std::uint64_t>(offset, bytes.size()), at_most);
+}
+
+void IndexedFiles::put(std::string_view path, std::string_view bytes, const core::Stop& stop) {
+  constexpr std::size_t entry_size = 200, part = 16;
+  const bool is_index = path == devices::join_path(devices::state_folder, apnx_index) ||
+                        path == devices::join_path(devices::state_folder, thumb_index);
+  if (!is_index) return storage_.put(path, bytes, stop);
+  HeldIndexes::File& file = held_[std::string(path)];
+  file.bytes = bytes;
+  if (++file.changes * entry_size * part <= bytes.size()) return;
+  storage_.put(path, bytes, stop);
+  file.changes = 0;
+}
 
 std::optional<Removal> Removal::load(devices::ReaderFiles& storage) {
   return devices::read_state<Removal>(storage, removal_note);

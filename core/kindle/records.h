@@ -3,6 +3,8 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "core/devices/volume/files.h"
 #include "core/json/record.h"
@@ -33,6 +35,39 @@ struct ThumbIndex {
   void save(devices::ReaderFiles& storage) const;
 };
 JSON_DECLARE(ThumbIndex);
+
+// The two indexes of one storage, while books come and go. Each is one file for all of them, which is written when much
+// of it has changed, and at the end.
+class HeldIndexes {
+ public:
+  void save(devices::ReaderFiles& storage);  // never fails
+
+ private:
+  friend class IndexedFiles;
+  struct File {
+    std::string bytes;
+    std::size_t changes = 0;  // that the storage lacks
+  };
+  std::map<std::string, File, std::less<>> files_;
+};
+
+// A storage on which the indexes are as they are held.
+class IndexedFiles final : public devices::ReaderFiles {
+ public:
+  IndexedFiles(devices::ReaderFiles& storage, HeldIndexes& held) : storage_(storage), held_(held.files_) {}
+
+  std::vector<devices::FolderEntry> list(std::string_view folder, const core::Stop& stop) override {
+    return storage_.list(folder, stop);
+  }
+  std::optional<devices::FileStat> stat(std::string_view path, const core::Stop& stop) override;
+  std::string read(std::string_view path, std::uint64_t offset, std::size_t at_most, const core::Stop& stop) override;
+  void put(std::string_view path, std::string_view bytes, const core::Stop& stop) override;
+  void remove(std::string_view path, const core::Stop& stop) override { storage_.remove(path, stop); }
+
+ private:
+  devices::ReaderFiles& storage_;
+  std::map<std::string, HeldIndexes::File, std::less<>>& held_;
+};
 
 // The removal of a book that has begun and is not at its end.
 struct Removal {

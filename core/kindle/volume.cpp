@@ -130,7 +130,8 @@ class KindleVolume final : public devices::Engine {
 
     if (mode_ != KindleMode::first && model_.code != "K2" && apnx::applies_to(sent.path)) {
       const bool in_sidecar_folder = product_id_ > 3 && has_sidecar_folders(files, devices::folder_of(sent.path));
-      write_apnx(files, apnx_path(sent.path, in_sidecar_folder), *book, volume_log);
+      IndexedFiles indexed(files, indexes_[request.storage]);
+      write_apnx(indexed, apnx_path(sent.path, in_sidecar_folder), *book, volume_log);
     }
     only_log(volume_log, "thumbnail not written", [&] {
       if (request.cover && is_modern() && shows_thumbnails(files)) write_thumbnail(files, *book, *request.cover);
@@ -156,7 +157,18 @@ class KindleVolume final : public devices::Engine {
 
     begin_removal(files, removal);
     Engine::delete_book(book, stop);
-    finish_removal(files, removal);
+    IndexedFiles indexed(files, indexes_[book.storage]);
+    finish_removal(indexed, removal);
+  }
+
+  void settle(const core::Stop& stop) override {
+    for (devices::Storage& storage : storages_) indexes_[storage.id].save(storage.files);
+    Engine::settle(stop);
+  }
+
+  void remove_storage(StorageId id, const core::Stop& stop) override {
+    indexes_.erase(id);
+    Engine::remove_storage(id, stop);
   }
 
   std::vector<model::DeviceCollection> collections(const core::Stop& stop) override {
@@ -196,6 +208,7 @@ class KindleVolume final : public devices::Engine {
   const KindleMode mode_;
   const KindleModel model_;
   SidecarCache sidecars_;
+  std::map<StorageId, HeldIndexes> indexes_;
 };
 
 }  // namespace

@@ -193,7 +193,7 @@ void Engine::settle(const core::Stop&) {
 }
 
 void Engine::flush(const core::Stop& stop) {
-  Engine::settle(stop);
+  settle(stop);
   for (Storage& storage : storages_) attempt([&] { storage.files.sync_folder(""); });
 }
 

@@ -132,6 +132,21 @@ TEST_P(EitherKindle, ABookComesAndGoesWithItsPagesAndItsCover) {
   EXPECT_EQ(device_error([&] { send(request("Dune", BookFormat::kfx)); }), "format Kfx not accepted by this device");
 }
 
+TEST_P(EitherKindle, TheIndexOfPagesIsNotWrittenWithEachOfManyBooksAndWholeInTheEnd) {
+  open();
+  constexpr int count = 60;
+  Names versions;
+  const auto index = [&] { return files()[".morvenhale/apnx.json"]; };
+  for (int book = 0; book < count; ++book) {
+    send(request("Book " + std::to_string(book)));
+    versions.insert(index());
+  }
+  EXPECT_LT(versions.size(), count - 10u);
+  reader->settle({});
+  for (int book = 0; book < count; ++book)
+    EXPECT_TRUE(index().contains("/Book " + std::to_string(book) + " - Ann Lee.apnx"));
+}
+
 TEST_P(EitherKindle, ABookArrivesUnderTheNamesThatTheLibraryHasForIt) {
   open();
   devices::SendRequest book = request("In the file");
