@@ -132,6 +132,7 @@ class KoboDevice final : public devices::Engine {
   std::vector<Edit> edits_, coming_edits_;  // the latter of books whose files appear right behind the commit
   std::set<std::string> purged_;            // rows that the copy has until the commit
   std::vector<core::Id> queued_, written_;  // stored operations: those in `edits_`, and those to be acknowledged
+  std::exception_ptr loss_;                 // why books that were coming are not there
   std::atomic<bool> has_failed_ = false;
 };
 
@@ -295,11 +296,9 @@ bool KoboDevice::expect_file(const std::string& path, const devices::SendRequest
 }
 
 void KoboDevice::settle(const Stop& stop) {
-  if (!coming_edits_.empty()) {
-    commit({});
-    acknowledge();
-  }
+  if (!coming_edits_.empty() && attempt([&] { commit({}); })) acknowledge();
   Engine::settle(stop);
+  if (const auto loss = std::exchange(loss_, {})) std::rethrow_exception(loss);
 }
 
 void KoboDevice::convert_to_kepub(devices::SendRequest& request, const Stop& stop) {
@@ -440,6 +439,7 @@ void KoboDevice::commit_or_leave(const Stop& stop) {
       throw;
     }
     core::log(Level::warn, kobo_target, "ejecting without the changes of the database", {{"error", failure.what()}});
+    loss_ = {};
   }
   std::filesystem::remove(has_told, ignored);
 }
@@ -465,6 +465,7 @@ void KoboDevice::commit(const Stop& stop) try {
   std::ranges::copy(std::exchange(queued_, {}), std::back_inserter(written_));
   show_coming();
 } catch (...) {
+  loss_ = std::current_exception();
   coming_edits_.clear();
   for (devices::Storage& storage : storages_) storage.coming.clear();
   throw;

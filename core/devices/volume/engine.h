@@ -111,10 +111,10 @@ class Engine : public Device {
 
   // The notes of all placed books are one file on the reader. Written with each of them, it would cost more the more
   // there are. So it is written once enough has changed, and at the end of a send; this computer knows the rest.
-  static bool must_save_notes(const Storage& storage);  // with the next change
+  static bool must_save_notes(const Storage& storage);
   static std::string notes_key(const Storage& storage);
   void note_coming(Storage& storage, const CachedBook& book);
-  void note_placed(Storage& storage, CachedBook book, std::string_view warning = not_saved);
+  static void note_placed(Storage& storage, CachedBook book);
   void save_notes(Storage& storage, std::string_view warning = not_saved);
   void recall_notes(Storage& storage, const core::Stop& stop);
   std::string calibre_file(std::string_view name) const;

@@ -107,6 +107,8 @@ model::SentBook choose_place(Storage& storage, std::string_view wanted, const Ca
     const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
     const auto entry = entries.find(path_key(name));
     const std::string path = join_path(folder, entry == entries.end() ? name : entry->second.name);
+    const auto is_it = [&](const ComingBook& coming) { return path_key(coming.note.rel_path) == path_key(path); };
+    if (std::ranges::any_of(storage.coming, is_it)) continue;
     if (entry == entries.end()) return {.path = path};
     if (entry->second.is_folder) continue;
     if (has_content(storage.files, path, book, stop)) return {.path = path, .already_present = true};
@@ -168,13 +170,11 @@ void Engine::note_coming(Storage& storage, const CachedBook& book) {
   });
 }
 
-void Engine::note_placed(Storage& storage, CachedBook book, std::string_view warning) {
+void Engine::note_placed(Storage& storage, CachedBook book) {
   if (const auto facts = storage.files.try_stat(book.rel_path); facts && facts->modified)
     book.mtime_utc = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(*facts->modified).count());
-  const bool must_save = must_save_notes(storage);
   storage.placed.upsert(std::move(book));
   ++storage.unsaved;
-  if (must_save) save_notes(storage, warning);
 }
 
 void Engine::save_notes(Storage& storage, std::string_view warning) {
@@ -249,6 +249,7 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   book.sent_at = core::utc_text(context_.clock.unix_ms() / 1000);
   if (sent.already_present) {
     note_placed(storage, std::move(book));
+    if (must_save_notes(storage)) save_notes(storage);
     return sent;
   }
 
@@ -266,7 +267,7 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   return sent;
 }
 
-// All names in one go, and only then what takes longer.
+// All names in one go, and only then what takes longer. Until each is noted, the reader keeps the notes of both files.
 std::exception_ptr Engine::show(Storage& storage, std::vector<ComingBook> books) {
   std::exception_ptr failure;
   const auto each = [&](const auto& step) {
@@ -283,8 +284,10 @@ std::exception_ptr Engine::show(Storage& storage, std::vector<ComingBook> books)
   each([](ComingBook& book) { book.file->take_name(); });
   each([&](ComingBook& book) {
     book.file->check_placed();
-    note_placed(storage, std::move(book.note), "device cache write failed after placing the book");
+    note_placed(storage, std::move(book.note));
   });
+  if (!failure && !books.empty() && must_save_notes(storage))
+    save_notes(storage, "device cache write failed after placing the book");
   return failure;
 }
 

@@ -73,6 +73,11 @@ class Kobo : public testing::Test, public KoboFiles {
     book.cover.reset();
     return book;
   }
+  static devices::SendRequest edition(int book, const std::string& text) {
+    auto made = request("Volume " + std::to_string(book), text);
+    made.library_book_id = std::to_string(book), made.may_wait = true;
+    return made;
+  }
   DeviceBook sent_and_read() {
     plug();
     const std::string key = send(tides("Tides")).device_key;
@@ -233,11 +238,6 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
 
 TEST_F(Kobo, OfSeveralUpdatedBooksTheDatabaseIsWrittenOnceAndNoneLosesItsPlace) {
   plug();
-  const auto edition = [](int book, const std::string& text) {
-    auto made = request("Volume " + std::to_string(book), text);
-    made.library_book_id = std::to_string(book), made.may_wait = true;
-    return made;
-  };
   for (int book = 0; book < 3; ++book) send(edition(book, "Once."));
   reconnect();
   change("UPDATE content SET ReadStatus = 1, ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE Title LIKE 'Vol%'");
@@ -263,6 +263,62 @@ TEST_F(Kobo, OfSeveralUpdatedBooksTheDatabaseIsWrittenOnceAndNoneLosesItsPlace) 
       EXPECT_TRUE(again.already_present);
     }
   }
+}
+
+TEST_F(Kobo, SeveralUpdatedBooksStayOursWhereverTheCableIsPulledWhileTheyAppear) {
+  plug();
+  for (int book = 0; book < 3; ++book) send(edition(book, "Once."));
+  reconnect();
+  change("UPDATE content SET ReadStatus = 1, ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE Title LIKE 'Vol%'");
+  const fs::path reader = folder / "reader", kept = folder / "kept";
+  device.reset();
+  fs::copy(reader, kept, fs::copy_options::recursive);
+
+  bool is_done = false;
+  for (int pulled = 1; !is_done; ++pulled) {
+    SCOPED_TRACE(pulled);
+    fs::remove_all(reader);
+    fs::copy(kept, reader, fs::copy_options::recursive);
+    plug();
+    for (int book = 0; book < 3; ++book) send(edition(book, "Once, in a longer edition."));
+    int steps = 0;
+    hook = [&](FileStep step, std::string_view) { return (steps += step >= FileStep::create) >= pulled ? ENODEV : 0; };
+    devices::attempt([&] { device->settle({}); });
+    is_done = steps < pulled;
+    device.reset();
+    hook = {};
+    plug();
+    EXPECT_EQ(std::ranges::count_if(books(), [](const DeviceBook& one) { return one.library_book_id.has_value(); }), 3);
+  }
+}
+
+TEST_F(Kobo, BooksThatWaitForTheirNamesDoNotTakeThoseOfOthers) {
+  const DeviceBook read = sent_and_read();
+  fs::remove(root / read.path);  // by hand, and the reader has not seen it yet
+  plug();
+  std::set<std::string> paths;
+  for (const char* edition : {"one", "another"}) {
+    auto book = request("Tides", edition);
+    book.library_book_id = edition, book.may_wait = true;
+    paths.insert(send(book).path);
+  }
+  device->settle({});
+  EXPECT_EQ(paths.size(), 2u);
+  for (const std::string& path : paths) EXPECT_TRUE(fs::exists(root / path)) << path;
+}
+
+TEST_F(Kobo, ABookThatWaitedInVainIsToldWhenTheReaderSettles) {
+  sent_and_read();
+  plug();
+  auto longer = request("Tides", "Once, in a longer edition.");
+  longer.library_book_id = "tides", longer.may_wait = true;
+  EXPECT_TRUE(send(longer).is_coming);
+  change("UPDATE content SET ___PercentRead = 62");  // so nothing can be written back
+  longer = request("Tides", "Once, in the longest edition.");
+  longer.library_book_id = "tides";
+  EXPECT_THROW(send(longer), devices::DeviceError);
+  EXPECT_THROW(device->settle({}), devices::DeviceError);
+  EXPECT_NO_THROW(device->settle({}));
 }
 
 TEST_F(Kobo, ABookThatWasReadStaysAsItIsWhereTheDatabaseCannotFollowIt) {
