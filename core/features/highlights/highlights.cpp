@@ -10,6 +10,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/base/words.h"
 #include "core/cache/error.h"
 #include "core/features/highlights/daily_review.h"
 #include "core/features/highlights/export.h"
@@ -190,9 +191,9 @@ core::sync::Edits lost_highlight_links(service::Account& account, const core::St
     std::vector<const Highlight*> highlights;
   };
   std::map<std::string, Loose> loose;  // by what is known of their book
-  const auto leave = [&](const std::string& about, const model::BookMetadata& names, const Highlight& highlight) {
+  const auto leave = [&](const std::string& about, const auto& names, const Highlight& highlight) {
     Loose& all = loose[about];
-    all.passages.names = names;
+    if (all.highlights.empty()) all.passages.names = names();
     all.passages.texts.push_back(highlight.text);
     all.highlights.push_back(&highlight);
   };
@@ -206,12 +207,16 @@ core::sync::Edits lost_highlight_links(service::Account& account, const core::St
       const auto book = known ? again : library.match(names_of(highlight)).sure();
       if (book) link(highlight, *book);
       lost_ids.insert(highlight.id);
-      if (!book) leave(gone.text(), known ? known->effective : names_of(highlight), lost.emplace_back(highlight));
+      const auto names = [&] { return known ? known->effective : names_of(highlight); };
+      if (!book) leave(gone.text(), names, lost.emplace_back(highlight));
     }
   }
   if (!reads_texts) return edits;
-  for (const Highlight& highlight : unlinked)
-    if (!lost_ids.contains(highlight.id)) leave(json::encode(names_of(highlight)), names_of(highlight), highlight);
+  for (const Highlight& highlight : unlinked) {
+    if (lost_ids.contains(highlight.id)) continue;
+    const std::string about = highlight.source_title.value_or("") + '\n' + core::joined(highlight.source_authors, "\n");
+    leave(about, [&] { return names_of(highlight); }, highlight);
+  }
 
   std::vector<Passages> asked;
   for (const auto& [about, one] : loose) asked.push_back(one.passages);
