@@ -1,12 +1,11 @@
 #include "view/qt/menus.h"
 
-#include <QGuiApplication>
+#include <QCursor>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPointer>
 #include <QProxyStyle>
 #include <QRegularExpression>
-#include <QScreen>
 #include <QStyleOptionMenuItem>
 #include <QWheelEvent>
 #include <algorithm>
@@ -237,7 +236,10 @@ class MenuPlace final : public QObject {
       at = {fits ? beside.right() + 1 : left, std::min(item - first, lowest)};
     } else {
       at.setX(std::clamp(at.x(), room.left(), std::max(room.left(), room.right() + 1 - card.width())));
-      const int above = at.y() - card.height();
+      int above = at.y() - card.height();
+      // Over the button that opens it, it ends at the pointer: the second of two quick clicks is meant for no item.
+      if (const QPoint pointer = QCursor::pos(); QRect({at.x(), above}, card).contains(pointer))
+        above = pointer.y() - card.height();
       if (at.y() > lowest) at.setY(above < room.top() ? lowest : std::min(above, lowest));
     }
     menu.move(at - QPoint(air.left(), air.top()));
