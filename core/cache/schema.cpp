@@ -210,12 +210,13 @@ INSERT OR IGNORE INTO owed(kind, about, details) SELECT 'matched_book', min(id),
   GROUP BY json_extract(doc, '$.work_id') HAVING count(*) > 1;
 )";
 
-// Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", and took novels for what they are about. What
-// stays the same is passed over.
+// Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", took novels for what they are about, and
+// searched descriptions with their tags. What stays the same is passed over.
 void renew_books(core::Database& database) {
   std::vector<std::tuple<std::string, std::string, bool>> books;
   for (core::Statement row = database.query("SELECT id, title, doc <> '{}' FROM books WHERE title <> ''"); row.next();)
     books.emplace_back(row.text(0), row.text(1), row.integer(2) != 0);
+  database.run("UPDATE books SET doc = '{}' WHERE description_fold LIKE '%<%'");
   for (const auto& [id, title, is_made] : books) {
     database.run("UPDATE books SET sort_title = ?2 WHERE id = ?1 AND sort_title <> ?2", id, sort_key(title));
     if (is_made) project(database, "book", id);

@@ -98,14 +98,16 @@ TEST(BookProjection, OnlyWhatChangesIsWrittenAndARebuildGivesTheSame) {
   EXPECT_EQ(library.contents(), before);
 }
 
-TEST(BookProjection, ANewerProgramRenewsGenres) {
+TEST(BookProjection, ANewerProgramRenewsGenresAndWhatSearchesFind) {
   Library library;
-  const json::Value::Object about{{"title", "Crime"}, {"subjects", json::Value::List{"Fantasy"}}};
+  const json::Value::Object about{
+      {"title", "Crime"}, {"subjects", json::Value::List{"Fantasy"}}, {"description", "<p>Sad</p>"}};
   library.cache.apply_remote({{remote(set_field("book", id, "metadata", about), now)}}, "c");
   const std::string made = library.contents();
   library.file.script(R"(
     UPDATE books SET doc = json_set(doc, '$.genres', json('["True Crime"]'));
     UPDATE book_sets SET element = 'True Crime', element_fold = 'true crime';
+    UPDATE books_fts SET description = '<p>Sad</p>';
     UPDATE meta SET value = '4' WHERE key = 'schema.folded')");
   cache::migrate(library.file);
   EXPECT_EQ(library.contents(), made);
