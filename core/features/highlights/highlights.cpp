@@ -42,12 +42,6 @@ model::BookMetadata names_of(const Highlight& highlight) {
   return names;
 }
 
-// When it got its book, if that was later than itself.
-std::optional<std::uint64_t> moment_of_link(const cache::Cache& cache, const Id& id) {
-  const model::EntityState state = cache.entity_state(id.text());
-  return core::sync::has_chosen_book(state) ? std::optional(state.fields.at("book_id").hlc.ms) : std::nullopt;
-}
-
 Highlight set(service::Account& account, const Id& id, std::string_view field, json::Value value) {
   account.cache->record({core::sync::set_field("highlight", id.text(), field, std::move(value))});
   return highlight(account, id);
@@ -128,20 +122,16 @@ Highlight link_highlight(service::Account& account, const Id& id, const std::opt
         core::sync::set_field("highlight", one.text(), "book_id", book ? json::Value(book->text()) : json::Value()));
   };
   link(id);
-  if (book && before.source_title) {
-    const cache::Cache& cache = *account.cache;
-    const auto moment = moment_of_link(cache, id);
-    const auto take_along = [&](const model::HighlightQuery& query) {
-      for (const Highlight& other : cache.list_highlights(query)) {
-        const bool is_of_title =
-            other.source_title == before.source_title && other.source_authors == before.source_authors;
-        if (is_of_title && other.id != id && (!other.book_id || moment_of_link(cache, other.id) == moment))
-          link(other.id);
-      }
-    };
-    take_along({.unmatched_only = true, .include_bookmarks = true});
-    if (before.book_id && moment) take_along({.book_id = before.book_id, .include_bookmarks = true});
-  }
+  const auto take_along = [&](const model::HighlightQuery& query) {
+    for (const Highlight& other : account.cache->list_highlights(query)) {
+      const bool is_of_title =
+          other.source_title == before.source_title && other.source_authors == before.source_authors;
+      if (is_of_title && other.id != id && (!other.book_id || other.source == before.source)) link(other.id);
+    }
+  };
+  const bool was_made_here = before.source == "manual" || before.source == "reader";  // in the book that it has
+  if (book && before.source_title) take_along({.unmatched_only = true, .include_bookmarks = true});
+  if (book && before.book_id && !was_made_here) take_along({.book_id = before.book_id, .include_bookmarks = true});
   account.cache->record(std::move(edits));
   return highlight(account, id);
 }

@@ -165,12 +165,10 @@ TEST_F(Highlights, OneThatIsLinkedByHandTakesAlongAllOfItsTitleThatHaveNoBook) {
   using Books = std::vector<std::optional<Id>>;
   get(client.linkHighlight(ids[0], school));
   EXPECT_EQ(books(), (Books{school, school, school, {}}));
-  clock.advance(std::chrono::seconds(1));
   get(client.linkHighlight(ids[1], other));  // it was the wrong one
   EXPECT_EQ(books(), (Books{other, other, other, {}}));
   get(client.linkHighlight(ids[2], {}));
   EXPECT_EQ(books(), (Books{other, other, {}, {}}));
-  clock.advance(std::chrono::seconds(1));
   get(client.linkHighlight(ids[2], school));
   EXPECT_EQ(books(), (Books{other, other, school, {}}));
 }
