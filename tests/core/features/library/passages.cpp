@@ -106,6 +106,7 @@ TEST_F(Clippings, FindTheirBookAlsoWhenTheCatalogHasRenamedIt) {
 TEST_F(Clippings, WaitForATextThatIsNotOnThisComputerYet) {
   const Id book = import(convert::to_azw3(epub("Streets: A Novel", english), [](float) {}, {}).bytes, "book.azw3");
   const std::string passage = english.substr(0, 150);
+  EXPECT_EQ(book_of(english.substr(20, 150), "Streets"), book);  // whose text is here, though no reader opened it
   const auto files = cache().book_blobs(book);
   for (const cache::Blob& file : files) cache().remove_blob(file.hash);
   EXPECT_EQ(book_of(passage, "Streets"), std::nullopt);
