@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/text.h"
+#include "core/sync/edits.h"
 #include "core/sync/merge.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
@@ -43,8 +44,11 @@ bool says_later(const EntityState& one, const EntityState& other, const std::str
 
 void add_said(EntityState& all, const EntityState& other) {
   const bool is_status_later = says_later(other, all, "reading_status");  // the times come with it
+  // But who begins a work anew, or wishes to, frees its finish. So they had not heard of one that is later.
+  const bool is_to_be_read = is_to_read(read_status(value_of(is_status_later ? other : all, "reading_status")));
   for (const std::string field : said_of_works) {
-    const bool is_of_status = field == "reading_status" || field == "started_at" || field == "finished_at";
+    const bool is_of_status =
+        field == "reading_status" || field == "started_at" || (field == "finished_at" && !is_to_be_read);
     if (is_of_status ? !is_status_later : !says_later(other, all, field)) continue;
     all.fields.erase(field);
     if (const auto said = other.fields.find(field); said != other.fields.end()) all.fields.insert(*said);

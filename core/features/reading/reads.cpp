@@ -139,6 +139,13 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
   edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
 }
 
+// Only just newer than what it repeats or ends: another computer may have said more, which is on its way.
+void stamp_after(model::SyncOp& edit, const service::Account& account, const model::EntityState& said) {
+  core::sync::StampClock stamps(account.cache->replica_id());
+  stamps.observe(said.fields.at(*edit.field).hlc, 0);
+  edit.hlc = stamps.tick(0).text();
+}
+
 // What else is said of the work than by these copies.
 Standing without(const service::Account& account, const Id& work, std::span<const Id> books) {
   const model::EntityState shelved = account.cache->shelved_work(work).value_or(model::EntityState());
@@ -183,6 +190,10 @@ Edits settle_match(const service::Account& account, const Id& book) {
     // Another computer has kept it, or the reader has removed it since.
     if (kept && !account.cache->entity_state(kept->text()).fields.empty()) edits.clear();
   }
+  if (end && end == now.reading.finished_at && core::sync::is_to_read(now.reading.status)) {
+    edits.push_back(now.set("finished_at", {}));  // a session tells of it
+    stamp_after(edits.back(), account, now.said);
+  }
 
   std::vector<model::FieldState> notes;
   const auto hear = [&](const model::EntityState& part) {
@@ -221,11 +232,7 @@ Edits leave_with_work(const service::Account& account, const Id& work, std::span
       };
       if (auto both = core::sync::clean_note(model::joined_notes(text(was), text(rest)))) edit.value = *std::move(both);
     }
-    // Only just newer than what it repeats: another computer may have said more, which is on its way.
-    if (!core::sync::says_later(was.said, rest.own, *edit.field)) continue;
-    core::sync::StampClock stamps(account.cache->replica_id());
-    stamps.observe(was.said.fields.at(*edit.field).hlc, 0);
-    edit.hlc = stamps.tick(0).text();
+    if (core::sync::says_later(was.said, rest.own, *edit.field)) stamp_after(edit, account, was.said);
   }
   if (was.is_over) return edits;
 

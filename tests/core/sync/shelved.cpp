@@ -89,6 +89,8 @@ TEST(Shelved, BookAndWorkShowWhatWasWrittenLast) {
   work.fields["reading_status"].op_id = book.fields["reading_status"].op_id;
   EXPECT_EQ(read_reading(together()).status, model::Shelf::reading);
   work.fields.erase("reading_status");
+  EXPECT_EQ(read_reading(together()).finished_at, "2026-06-01T10:00:00Z") << "later, so it was not heard of";
+  book.fields["finished_at"] = {{}, {7, 0, "r"}, model::Id::at(7)};
   EXPECT_EQ(read_reading(together()).finished_at, std::nullopt);
 
   for (const char* name : {"Sea", "Wind"}) book.sets["collections"][name].adds.insert(model::Id::random());

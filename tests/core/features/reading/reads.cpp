@@ -463,6 +463,29 @@ TEST_F(History, ADeletedCopysReadsStayWhenTheOtherIsMatchedAnew) {
   EXPECT_EQ(years(), "2024-02-20 ");
 }
 
+TEST_F(History, ACopyThatWasFinishedUnheardOfCountsBesideOneThatIsBegun) {
+  const Id begun = add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
+  live("2024-02-20 read");
+  model::SyncOp op = core::sync::set_field("book", begun.text(), "reading_status", model::Shelf::reading);
+  op.op_id = Id::random();
+  op.hlc = model::Hlc{clock.unix_ms() + 60'000, 0, "laptop"}.text();
+  cache().apply_remote({&op, 1}, "");
+  EXPECT_EQ(status(), "reading");
+  EXPECT_EQ(years(), "2024-02-20 ");
+}
+
+TEST_F(History, AMatchBringsNoSecondReadOfNearlyTheSameDay) {
+  live("2024-02-20 unmatch, 2024-02-20 read");
+  const Id apart = *copy;
+  import();
+  live("2024-03-01 add 2024-02-18, 2024-09-01 reading");
+  copy = apart;
+  match(json::Value::Object{{"work_id", work.text()}});
+  cache().record(features::settle_match(account, apart));
+  EXPECT_EQ(years(), "2024-02-18 ");
+  EXPECT_TRUE(features::settle_match(account, apart).empty());
+}
+
 TEST_F(History, AReadStaysThoughItsBookWasDeletedElsewhereBeforeItWasKnownThere) {
   const Id deleted = *copy;
   live("2024-02-01 delete");

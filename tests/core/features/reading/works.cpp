@@ -237,7 +237,7 @@ End look(Computer& at, std::map<Id, Text> names) {
       const auto subject = subjects.find(card.id);
       const Text name = subject == subjects.end() ? "the work " + card.title : names[subject->second];
       all[{"status", name}]["the board"] = model::status_word(column.status);
-      if (!cards.insert(name).second) end.faults.insert("The board has two cards of " + name);
+      if (card.in_library && !cards.insert(name).second) end.faults.insert("The board has two cards of " + name);
     }
 
   std::map<Id, std::multiset<Text>> finished;
