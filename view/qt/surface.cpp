@@ -99,6 +99,15 @@ QRect SurfaceWidget::card() const {
   return rect().adjusted(air, air, -air, -air);
 }
 
+// On Wayland, what floats stays where it came up.
+static void moveTo(QWidget& popover, QPoint place) {
+  const bool anew =
+      popover.isVisible() && popover.pos() != place && QGuiApplication::platformName().startsWith("wayland");
+  if (anew) popover.hide();
+  popover.move(place);
+  if (anew) popover.show();
+}
+
 void SurfaceWidget::follow(const Rect& beside) {
   beside_ = beside;
   if (!opener_ || opener_->menu_) return;  // the preview of a menu stands above that
@@ -120,7 +129,7 @@ void SurfaceWidget::follow(const Rect& beside) {
   QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - size.width())), below.y());
   if (at.y() + size.height() > room.bottom())  // a phone that lies on its side has room for neither
     at.setY(above >= room.top() ? above : std::max(room.top(), room.bottom() - size.height()));
-  move(at - card().topLeft());
+  moveTo(*this, at - card().topLeft());
 }
 
 bool SurfaceWidget::lower(double by) { return veil_ && veil_->lower(int(by)); }
@@ -585,7 +594,7 @@ QPoint SurfaceWidget::placeAbove(QSize menu, const QRect& window) {
   constexpr int gap = 8;
   const QRect card = this->card();
   const int top = window.top() + std::max(gap, (window.height() - card.height() - gap - menu.height()) / 2);
-  move(QPoint(window.center().x() - card.width() / 2, top) - card.topLeft());
+  moveTo(*this, QPoint(window.center().x() - card.width() / 2, top) - card.topLeft());
   return {window.center().x() - menu.width() / 2,
           std::min(top + card.height() + gap, window.bottom() - shadow_reach - menu.height())};
 }
