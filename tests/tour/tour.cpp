@@ -88,21 +88,26 @@ QByteArray told_by(const QString& program, const QStringList& words) {
   return process.readAllStandardOutput();
 }
 
-// On Wayland a program doesn't know where its windows are. Sway tells.
-std::optional<QPoint> place_in(const QJsonObject& tree, const QString& title) {
-  const auto corner = [&](const char* of) {
-    return QPoint(tree[of].toObject()["x"].toInt(), tree[of].toObject()["y"].toInt());
-  };
-  if (tree["pid"].toInt() == QCoreApplication::applicationPid() && tree["name"] == title)
-    return corner("rect") + corner("window_rect");
+bool has_sway() {
+  return QGuiApplication::platformName().startsWith("wayland") && qEnvironmentVariableIsSet("SWAYSOCK");
+}
+
+QJsonObject titled(const QString& title, const QJsonObject& within) {
+  if (within["pid"].toInt() == QCoreApplication::applicationPid() && within["name"] == title) return within;
   for (const char* kind : {"nodes", "floating_nodes"})
-    for (const QJsonValue& each : tree[kind].toArray())
-      if (const auto found = place_in(each.toObject(), title)) return found;
+    for (const QJsonValue& each : within[kind].toArray())
+      if (const QJsonObject found = titled(title, each.toObject()); !found.isEmpty()) return found;
   return {};
 }
 
-bool has_sway() {
-  return QGuiApplication::platformName().startsWith("wayland") && qEnvironmentVariableIsSet("SWAYSOCK");
+// On Wayland only the desktop knows where windows are, and only who sits before it moves them.
+QJsonObject known_to_sway(const QWidget& window) {
+  const QByteArray all = told_by("swaymsg", {"-r", "-t", "get_tree"});
+  return titled(window.windowTitle(), QJsonDocument::fromJson(all).object());
+}
+
+void ask_sway(const QWidget& window, const QString& to) {
+  if (has_sway()) told_by("swaymsg", {QString("[con_id=%1] %2").arg(known_to_sway(window)["id"].toInt()).arg(to)});
 }
 
 // As the screen shows it. Null where the desktop keeps that to itself, as most with Wayland do.
@@ -111,10 +116,8 @@ QImage on_screen(const QRect& place) {
     const QPoint corner = place.topLeft() - front().screen()->geometry().topLeft();
     return front().screen()->grabWindow(0, corner.x(), corner.y(), place.width(), place.height()).toImage();
   }
-  const QJsonDocument tree = QJsonDocument::fromJson(told_by("swaymsg", {"-r", "-t", "get_tree"}));
-  const auto window = place_in(tree.object(), front().windowTitle());
-  if (!window) return {};
-  const QPoint corner = place.topLeft() - front().geometry().topLeft() + *window;
+  const QJsonObject window = known_to_sway(front())["rect"].toObject();
+  const QPoint corner = place.topLeft() - front().pos() + QPoint(window["x"].toInt(), window["y"].toInt());
   const QString part = QString("%1,%2 %3x%4").arg(corner.x()).arg(corner.y()).arg(place.width()).arg(place.height());
   return QImage::fromData(told_by("grim", {"-t", "ppm", "-g", part, "-"}));
 }
@@ -599,10 +602,12 @@ Tour& Tour::drag(double x, double y, double to_x, double to_y) {
 
 Tour& Tour::resize(int width, int height) {
   front().setMinimumSize(0, 0);
-  front().resize(width, height);
+  if (!has_sway()) front().resize(width, height);
   until("the new size", [&] {  // a desktop may take only whole steps of several pixels
     const view::Size now = front().tree()->size();
-    return std::abs(now.w - width) <= 1 && std::abs(now.h - height) <= 1;
+    if (std::abs(now.w - width) <= 1 && std::abs(now.h - height) <= 1) return true;
+    ask_sway(front(), QString("resize set %1 %2, move position 40 40").arg(width).arg(height));
+    return false;
   });
   return *this;
 }
@@ -612,6 +617,7 @@ Tour& Tour::window(const std::string& title) {
   chosen = titled(title);
   chosen->raise();
   chosen->activateWindow();
+  ask_sway(*chosen, "focus");
   return *this;
 }
 
