@@ -80,8 +80,10 @@ View PageHero(bool wide, const View& picture, const Views& lines) {
 View HeroActions(bool wide, const View& first, const View& second) {
   constexpr double gap = 12;
   if (wide) return Flow(gap, {first, second});
-  const View lines = VStack({.gap = gap}, {Flow(gap, {first}), If(second, [&] { return Flow(gap, {second}); })});
-  return FirstThatFits(Axis::horizontal, {HStack({.gap = gap}, {first, second}), lines});
+  const View row = HStack({.gap = gap}, {first, second});
+  const View rows =
+      VStack({.gap = gap}, {HStack({.gap = gap}, {first}), If(second, [&] { return HStack({.gap = gap}, {second}); })});
+  return FirstThatFits(Axis::horizontal, {row, rows, Flow(gap, {first, second})});
 }
 
 View Paragraphs::body() const {

@@ -25,7 +25,7 @@ Color coverTint(const std::optional<core::Id>& book, const std::optional<core::I
 
 // A picture and lines about it: side by side when wide, else in the middle below each other.
 View PageHero(bool wide, const View& picture, const Views& lines);
-// The buttons below those lines. On a narrow page they stand in two rows, each in the middle.
+// The buttons below those lines. On a narrow page they stand in two rows, each in the middle, if those fit.
 View HeroActions(bool wide, const View& first, const View& second);
 
 // The first of some paragraphs, with "More" and "Less" when there are others.
