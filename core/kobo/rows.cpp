@@ -148,7 +148,7 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
   if (!schema.has_table("content")) return {};
   std::string sql = select_sql(schema, "content",
                                {"ContentID", "Title", "Attribution", "DateLastRead", "ExternalId", "Series",
-                                "SeriesNumber", "ReadStatus", "___PercentRead", "___FileSize"});
+                                "SeriesNumber", "ReadStatus", "___PercentRead", "___FileSize", "Language"});
   // Sorted here: SQLite would walk the index of all chapters for it.
   sql +=
       " FROM content WHERE ContentType = 6 AND BookID IS NULL"
@@ -163,7 +163,8 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
   for (auto row = database.query(sql); row.next();) {
     ContentRow& book = books.emplace_back(ContentRow{std::string(row.text(0))});
     locate(book, !row.text(4).empty());
-    book.metadata = {.title = std::string(row.text(1)), .authors = authors_of(row.text(2))};
+    book.metadata = {
+        .title = std::string(row.text(1)), .authors = authors_of(row.text(2)), .language = filled_text(row, 10)};
     if (const auto series = filled_text(row, 5)) book.metadata.series = {*series, series_index(row.text(6))};
     if (row.integer(9) > 0) book.file_size = row.integer(9);
     const std::int64_t status = row.integer(7);

@@ -26,7 +26,7 @@ CREATE TABLE content(
   Title TEXT COLLATE NOCASE, Attribution TEXT COLLATE NOCASE, DateLastRead TEXT, FirstTimeReading BOOL DEFAULT 'true',
   VolumeIndex INTEGER, ReadStatus INTEGER DEFAULT 0, ___ExpirationStatus INTEGER, ___FileSize INTEGER,
   ___PercentRead INTEGER DEFAULT 0, Accessibility INTEGER DEFAULT -1, IsDownloaded BOOL DEFAULT 'true',
-  ExternalId TEXT, Series TEXT, SeriesNumber TEXT, SeriesID TEXT, SeriesNumberFloat REAL);
+  ExternalId TEXT, Series TEXT, SeriesNumber TEXT, SeriesID TEXT, SeriesNumberFloat REAL, Language TEXT);
 CREATE TABLE Bookmark(
   BookmarkID TEXT NOT NULL PRIMARY KEY, VolumeID TEXT NOT NULL, ContentID TEXT, StartContainerPath TEXT,
   StartContainerChildIndex INTEGER, StartOffset INTEGER, EndContainerPath TEXT, Text TEXT, Annotation TEXT,
@@ -61,9 +61,11 @@ const char* media_type(const std::string& path) {
 
 void add_row(core::Database& database, const fs::path& file, const std::string& path) {
   std::string title = file.stem(), authors;
+  std::optional<std::string> language;
   try {
     const auto metadata = formats::read_metadata(core::read_file(file, formats::input_file.most)).metadata;
     if (!metadata.title.empty()) title = metadata.title;
+    language = metadata.language;
     for (const auto& author : metadata.authors) authors += (authors.empty() ? "" : " & ") + author.name;
   } catch (const formats::FormatError&) {
     // It goes by the name of its file.
@@ -71,9 +73,9 @@ void add_row(core::Database& database, const fs::path& file, const std::string& 
   std::string image_id = content_id(path);
   std::ranges::replace_if(image_id, [](char c) { return c == ' ' || c == '.' || c == '/' || c == ':'; }, '_');
   database.run(
-      "INSERT INTO content(ContentID, ContentType, MimeType, ImageId, Title, Attribution, ___FileSize) "
-      "VALUES (?, 6, ?, ?, ?, ?, ?)",
-      content_id(path), media_type(path), image_id, title, authors, fs::file_size(file));
+      "INSERT INTO content(ContentID, ContentType, MimeType, ImageId, Title, Attribution, ___FileSize, "
+      "Language) VALUES (?, 6, ?, ?, ?, ?, ?, ?)",
+      content_id(path), media_type(path), image_id, title, authors, fs::file_size(file), language);
 }
 
 // Also a file that has changed, as another book: its marks go.
@@ -105,25 +107,15 @@ void index_new_files(const fs::path& folder) {
 void fill_kobo(const fs::path& folder) {
   const std::string half_read = "Marit Oyelaran/The Salt Ledger.kepub.epub",
                     unread = "Tobias Wrenfield/A Field Guide to Small Hours.epub";
-  const std::vector<sample::Chapter> chapters{
-      {"Low Water",
-       {"The tide kept better books than the harbour master did.",
-        "Every morning Ines walked out to see what it had entered, and every evening it struck the page clean."}},
-      {"The Weighing House",
-       {"They brought the salt in grey and sent it out white, and were paid for the difference.",
-        "What is owed is never quite what was borrowed.", "Her father had written that inside the lid of the scales."}},
-      {"Spring Tide", {"In March the sea came up the lane as far as the chapel, looked about, and went home."}}};
+  const std::vector<sample::Chapter> chapters = sample::chapters_of("The Salt Ledger");
 
   const auto put = [&](const std::string& path, std::string_view bytes) {
     fs::create_directories((folder / "main" / path).parent_path());
     core::write_file(folder / "main" / path, bytes);
   };
   put(".kobo/version", version);
-  put(half_read,
-      convert::to_kepub(sample::epub("The Salt Ledger", "Marit Oyelaran", chapters), [](float) {}, {}).bytes);
-  put(unread, sample::epub("A Field Guide to Small Hours", "Tobias Wrenfield",
-                           {{"One O'Clock", {"The house ticks as it cools. This is the commonest of the hours."}},
-                            {"Four O'Clock", {"Shy, and seldom seen twice. Bakers know it well."}}}));
+  put(half_read, convert::to_kepub(sample::book("The Salt Ledger", "Marit Oyelaran"), [](float) {}, {}).bytes);
+  put(unread, sample::book("A Field Guide to Small Hours", "Tobias Wrenfield"));
   core::Database(folder / database_path).script(tables);
   index_new_files(folder);
 

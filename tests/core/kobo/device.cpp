@@ -102,7 +102,8 @@ class Kobo : public testing::Test, public KoboFiles {
 TEST_F(Kobo, TellsItsBooksShelvesAndHighlights) {
   plug();
   EXPECT_EQ(device->info().display_name, "Kobo Libra 2");
-  EXPECT_EQ(book(half_read).metadata, (model::BookMetadata{"The Salt Ledger", {{"Marit Oyelaran"}}}));
+  EXPECT_EQ(book(half_read).metadata,
+            (model::BookMetadata{.title = "The Salt Ledger", .authors = {{"Marit Oyelaran"}}, .language = "en"}));
   EXPECT_EQ(book(half_read).format, BookFormat::kepub);
   EXPECT_EQ(device->reading_states({}),
             (std::vector<model::DeviceReadingState>{{{ReadStatus::reading, 52, "2026-03-14T21:05:11Z"}, half_read},
