@@ -203,7 +203,8 @@ void WorkingCopy::copy_from_reader(const Stop& stop) {
   if (stat_main(files_) != copied_) throw DeviceError(DeviceError::Kind::device_db_changed);
 }
 
-void WorkingCopy::commit(std::span<const Edit> edits, bool is_tolino, const std::string& now, const Stop& stop) {
+void WorkingCopy::commit(std::span<const Edit> edits, bool is_tolino, const std::string& now, const Stop& stop,
+                         const std::function<void()>& then) {
   try {
     core::Transaction transaction(database(stop));
     const Editor editor{*database_, schema_, version_, is_tolino, now};
@@ -216,7 +217,7 @@ void WorkingCopy::commit(std::span<const Edit> edits, bool is_tolino, const std:
       throw DeviceError(DeviceError::Kind::device_db_corrupt);
     }
   } catch (const core::DatabaseError& error) { throw db_error(error); }
-  write_back(stop);
+  write_back(stop, then);
 }
 
 void WorkingCopy::check_unchanged() {
@@ -229,7 +230,7 @@ void WorkingCopy::check_unchanged() {
     throw DeviceError(DeviceError::Kind::device_db_changed);
 }
 
-void WorkingCopy::write_back(const Stop& stop) {
+void WorkingCopy::write_back(const Stop& stop, const std::function<void()>& then) {
   check_unchanged();
   const auto source = devices::file_source(local_.path);
   attempt([&] { files_.remove_file(temporary); });
@@ -254,6 +255,7 @@ void WorkingCopy::write_back(const Stop& stop) {
     attempt([&] { files_.remove_file(temporary); });
     throw;
   }
+  if (then) then();
   files_.sync_folder(".kobo");
   if (has_parked) attempt([&] { files_.remove_file(parked_shm); });
   copied_ = stat_main(files_);

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -40,8 +41,9 @@ class WorkingCopy {
 
   // Applies all edits or none, checks the result and puts it in the place of the reader's database, unless that has
   // changed since it was copied. Whatever happens, the old database or the whole new one is there. Only a commit that
-  // has succeeded may be followed by another.
-  void commit(std::span<const Edit> edits, bool is_tolino, const std::string& now, const core::Stop& stop);
+  // has succeeded may be followed by another. `then` runs in the very moment in which the new one is there.
+  void commit(std::span<const Edit> edits, bool is_tolino, const std::string& now, const core::Stop& stop,
+              const std::function<void()>& then = {});
 
  private:
   struct LocalFiles {
@@ -50,7 +52,7 @@ class WorkingCopy {
   };
   void copy_from_reader(const core::Stop& stop);
   void check_unchanged();
-  void write_back(const core::Stop& stop);
+  void write_back(const core::Stop& stop, const std::function<void()>& then);
 
   devices::VolumeFiles& files_;
   LocalFiles local_;

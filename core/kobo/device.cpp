@@ -252,6 +252,14 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
   model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop,
                                [&](const std::string& path) { return expect_file(path, request, stop); });
   sent.device_key = content_id_of(sent.path, is_card);
+  if (sent.is_coming) {
+    const auto space = request.may_wait ? storage(request.storage).files.space() : std::nullopt;
+    sent.is_coming = space && space->available >= room_to_wait;
+    if (!sent.is_coming) {
+      commit({});  // no stop may part the two
+      acknowledge();
+    }
+  }
 
   const auto state = row(sent.device_key, stop);
   const auto image_id = state ? state->image_id : std::nullopt;
@@ -287,12 +295,7 @@ bool KoboDevice::expect_file(const std::string& path, const devices::SendRequest
   if (!request.metadata.title.empty())
     edits.push_back(
         {content_id, SetNames{request.metadata.title, core::joined(model::author_names(request.metadata), " & ")}});
-  if (!known->last_read) return true;
-  const auto space = request.may_wait ? storage(request.storage).files.space() : std::nullopt;
-  if (space && space->available >= room_to_wait) return false;
-  commit({});  // no stop may part the two
-  acknowledge();
-  return true;
+  return !known->last_read;
 }
 
 void KoboDevice::settle(const Stop& stop) {
@@ -454,8 +457,14 @@ void KoboDevice::commit(const Stop& stop) try {
   });
   std::vector<Edit> all = edits_;
   std::ranges::copy(coming_edits_, std::back_inserter(all));
+  std::exception_ptr hidden;
+  const auto show = [&] {
+    try {
+      show_coming();
+    } catch (const DeviceError&) { hidden = std::current_exception(); }
+  };
   try {
-    copy_->commit(all, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop);
+    copy_->commit(all, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop, show);
   } catch (...) {
     has_failed_ = true;
     throw;
@@ -463,7 +472,7 @@ void KoboDevice::commit(const Stop& stop) try {
   edits_.clear(), coming_edits_.clear();
   purged_.clear();
   std::ranges::copy(std::exchange(queued_, {}), std::back_inserter(written_));
-  show_coming();
+  if (hidden) std::rethrow_exception(hidden);
 } catch (...) {
   loss_ = std::current_exception();
   coming_edits_.clear();

@@ -234,7 +234,7 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
     titles.insert(select("SELECT Title FROM content WHERE Title LIKE 'Tides%'"));
   }
   EXPECT_EQ(titles, (std::set<std::string>{"Tides;", "Tides and Currents;"}));
-  EXPECT_EQ(between, 2);
+  EXPECT_EQ(between, 1);
 }
 
 TEST_F(Kobo, OfSeveralUpdatedBooksTheDatabaseIsWrittenOnceAndNoneLosesItsPlace) {
