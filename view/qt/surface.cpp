@@ -99,10 +99,10 @@ QRect SurfaceWidget::card() const {
   return rect().adjusted(air, air, -air, -air);
 }
 
-// On Wayland, what floats stays where it came up.
+// On Wayland, what floats stays where it came up, and would take along what has opened above it.
 static void moveTo(QWidget& popover, QPoint place) {
-  const bool anew =
-      popover.isVisible() && popover.pos() != place && QGuiApplication::platformName().startsWith("wayland");
+  const bool anew = QApplication::activePopupWidget() == &popover && popover.pos() != place &&
+                    QGuiApplication::platformName().startsWith("wayland");
   if (anew) popover.hide();
   popover.move(place);
   if (anew) popover.show();
@@ -669,7 +669,6 @@ void SurfaceWidget::updateMenu(std::vector<MenuItem> items) {
 void SurfaceWidget::tooltip(Point at, const std::string& text) {
   if (!tooltip_ && text.empty()) return;
   if (!tooltip_) tooltip_ = new Tooltip(*this);
-  const Wearing colours(*tree_);
   tooltip_->tell(mapToGlobal(QPoint(int(at.x), int(at.y))), text, textSize());
 }
 
