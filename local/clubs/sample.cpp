@@ -17,15 +17,16 @@ struct Said {
   const char *quote = nullptr, *place = nullptr;
 };
 const Said talk[] = {
-    {1, mira, "It opens with a syringe and a quarrel between friends. I had forgotten how **angry** Watson is."},
+    {1, mira, "It opens with a wet Tuesday and a quarrel between friends. I had forgotten how **angry** Watson is."},
     {1, idris, "The watch! I am giving that page to my class on Monday.", true},
     {1, pell, "Six pearls in six years, and not one word with them. The post was more interesting then."},
     {1, juniper, "He decides this in chapter two, and the book spends ten more on proving him wrong.", false,
-     "The emotional qualities are antagonistic to clear reasoning.", "Chapter 2"},
+     "If one begins to like a seven, one is soon inclined to find sevens everywhere.", "Chapter 2"},
     {2, dev, "A locked room, and ||a poisoned thorn||. I suspect the housekeeper."},
     {2, hana, "You always suspect the housekeeper, @dev_anand.", true},
-    {2, tomas, "Here it is, the sentence that everybody knows.", false,
-     "When you have eliminated the impossible whatever remains, however improbable, must be the truth.", "Chapter 6"},
+    {2, tomas, "Here it is, the sentence that hangs over my desk now.", false,
+     "Strike out everything that can’t have happened, and be polite to whatever is left, even if it looks silly.",
+     "Chapter 6"},
     {3, tomas, "Toby is the best detective in the book, even when ||he leads them to a barrel of creosote||."},
     {3, mira, "And they both *laugh*. It is my favourite moment of theirs.", true},
     {4, hana, "テムズ川の追跡! I read the chase standing behind the counter."},

@@ -8,12 +8,9 @@ namespace {
 void fill_android(const std::filesystem::path& folder) {
   for (const char* name : {"Android/data", "Books", "Download"})
     std::filesystem::create_directories(folder / "main" / name);
-  core::write_file(
-      folder / "main/Books/Letters from the Tram Depot.epub",
-      sample::epub("Letters from the Tram Depot", "Oskar Vlinder",
-                   {{"Last Car", {"The last car comes in at ten past one, warm and smelling of coats."}}}));
-  core::write_file(folder / "main/Download/雨の図書室.epub",
-                   sample::epub("雨の図書室", "水瀬 灯子", {{"一", {"雨の日だけ開く図書室が、坂の上にあった。"}}}));
+  core::write_file(folder / "main/Books/Letters from the Tram Depot.epub",
+                   sample::book("Letters from the Tram Depot", "Oskar Vlinder"));
+  core::write_file(folder / "main/Download/雨の図書室.epub", sample::book("雨の図書室", "水瀬 灯子"));
 }
 
 }  // namespace

@@ -50,11 +50,9 @@ void fill_kindle(const fs::path& folder) {
     core::write_file(folder / "main" / path, bytes);
   };
   // Gives the length of its text.
-  const auto buy = [&](const std::string& title, const char* author, const std::string& asin,
-                       const std::vector<sample::Chapter>& chapters) {
-    const std::string book =
-        mobi::rewrite_exth(convert::to_azw3(sample::epub(title, author, chapters), [](float) {}, {}).bytes,
-                           {{mobi::exth::asin, asin}, {mobi::exth::content_type, "EBOK"}});
+  const auto buy = [&](const std::string& title, const char* author, const std::string& asin) {
+    const std::string book = mobi::rewrite_exth(convert::to_azw3(sample::book(title, author), [](float) {}, {}).bytes,
+                                                {{mobi::exth::asin, asin}, {mobi::exth::content_type, "EBOK"}});
     const std::string thumbnail = "thumbnail_" + asin + "_EBOK_portrait.jpg";
     put("documents/" + title + ".azw3", book);
     put("system/thumbnails/" + thumbnail, mobi::extract_cover(book).value().bytes);
@@ -63,15 +61,10 @@ void fill_kindle(const fs::path& folder) {
     return mobi::text_lengths(book).kf8.value();
   };
 
-  const std::string lamps = "Forty-one lamps stood between the bridge and the gasworks, and each had its temper.",
-                    dark = "Nobody thanks you for the dark that did not happen.";
-  const std::uint32_t length = buy("The Lamplighter's Almanac", "Perpetua Voss", "B0QVL00001",
-                                   {{"October", {lamps, "He began at the river, where the evening came first."}},
-                                    {"December", {"In the short days he met himself coming back.", dark}},
-                                    {"June", {"There was hardly time to light them before they had to be put out."}}});
-  buy("Nine Ferries North", "Anselm Okoro", "B0QVL00002",
-      {{"The First Ferry", {"It left when the cook was aboard, and the timetable was printed afterwards."}},
-       {"The Ninth", {"By then I had stopped asking what lay on the other side."}}});
+  const std::uint32_t length = buy("The Lamplighter's Almanac", "Perpetua Voss", "B0QVL00001");
+  buy("Nine Ferries North", "Anselm Okoro", "B0QVL00002");
+  const std::vector<sample::Chapter> almanac = sample::chapters_of("The Lamplighter's Almanac");
+  const std::string lamps = almanac[0].paragraphs[0], dark = almanac[1].paragraphs[1];
 
   constexpr std::uint64_t last_read = 1'773'522'311'000;  // 14 March 2026, in the evening
   const std::string halfway = text_value(std::to_string(length / 2)) + long_value(last_read);

@@ -1,5 +1,7 @@
 #include "local/sample/books.h"
 
+#include <sstream>
+
 #include "core/base/files.h"
 #include "core/convert/epub_writer.h"
 #include "core/convert/markup.h"
@@ -28,6 +30,25 @@ std::string epub(std::string_view title, std::string_view author, const std::vec
       spine, contents, "OEBPS/cover.jpg");
 }
 
+std::vector<Chapter> chapters_of(std::string_view title) {
+  static const std::map<std::string_view, std::string_view> texts{
+#include "texts.inc"
+  };
+  std::vector<Chapter> chapters;
+  std::istringstream lines{std::string(texts.at(title))};
+  for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with("# "))
+      chapters.push_back({line.substr(2), {}});
+    else if (!line.empty())
+      chapters.back().paragraphs.push_back(line);
+  }
+  return chapters;
+}
+
+std::string book(std::string_view title, std::string_view author, const std::vector<model::Identifier>& identifiers) {
+  return epub(title, author, chapters_of(title), identifiers);
+}
+
 std::vector<std::filesystem::path> write_books(const std::filesystem::path& folder) {
   constexpr struct {
     const char *title, *author;
@@ -40,19 +61,10 @@ std::vector<std::filesystem::path> write_books(const std::filesystem::path& fold
   std::filesystem::create_directories(folder);
   std::vector<std::filesystem::path> files;
   for (const auto& [title, author, has_identifier] : books) {
-    const std::vector<Chapter> chapters{
-        {"A Word Before",
-         {std::string("This small file stands in for ") + title +
-              ". It has a title, an author and a cover, and the rest is left to the reader.",
-          "A library is not the books that one has read. It is the ones that wait, and the order in which they wait."}},
-        {"Something to Mark",
-         {"Some sentences ask to be underlined, and some are only noticed on the second reading.",
-          "The margin is the one part of a book that its author leaves to somebody else."}},
-        {"The Last Page", {"Every book ends a little before the reader does."}}};
     std::vector<model::Identifier> identifiers;
     if (has_identifier) identifiers.push_back({{model::IdentifierScheme::uuid}, Work{title}.edition().text()});
     files.push_back(folder / (std::string(title) + ".epub"));
-    if (!exists(files.back())) core::write_file(files.back(), epub(title, author, chapters, identifiers));
+    if (!exists(files.back())) core::write_file(files.back(), book(title, author, identifiers));
   }
   return files;
 }

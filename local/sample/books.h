@@ -16,6 +16,11 @@ struct Chapter {
 std::string epub(std::string_view title, std::string_view author, const std::vector<Chapter>& chapters,
                  const std::vector<model::Identifier>& identifiers = {});
 
+// Of a book whose text lies in `texts`.
+std::vector<Chapter> chapters_of(std::string_view title);
+std::string book(std::string_view title, std::string_view author,
+                 const std::vector<model::Identifier>& identifiers = {});
+
 // Files to try the catalog with. It knows "A Study in Scarlet" and "The Sign of the Four" by their identifiers,
 // "Pride and Prejudice" and "The Time Machine" by title and author only, and "Notes from the Allotment" not at all.
 std::vector<std::filesystem::path> write_books(const std::filesystem::path& folder);

@@ -23,11 +23,11 @@ constexpr const char* shared_rows = R"(
   CREATE TABLE custom_column_2(id INTEGER PRIMARY KEY, book INTEGER, value TIMESTAMP);
 )";
 
-void add_book(core::Database& database, const fs::path& library, int id, const Work& work, const std::string& author) {
+void add_book(core::Database& database, const fs::path& library, int id, const Work& work, const std::string& author,
+              const std::vector<Chapter>& chapters) {
   const std::string number = std::to_string(id), path = "Book (" + number + ")";
   fs::create_directory(library / path);
-  core::write_file(library / path / ("Book " + number + ".epub"),
-                   epub(work.title, author, {{"The Only Chapter", {"This book waited on shelf " + number + "."}}}));
+  core::write_file(library / path / ("Book " + number + ".epub"), epub(work.title, author, chapters));
   database.run("INSERT INTO books(id, title, series_index, path, uuid) VALUES (?, ?, ?, ?, ?)", id, work.title,
                work.position.value_or(1), path, id_of("calibre", number).text());
   database.run("INSERT INTO data(book, format, name) VALUES (?, 'EPUB', ?)", id, "Book " + number);
@@ -66,15 +66,16 @@ fs::path write_calibre(const fs::path& folder, int books) {
   for (const Work& work : catalog().works) {
     for (const Author& author : catalog().authors)
       if (id < std::min(books, from_catalog) && !work.authors.empty() && author.key == work.authors.front())
-        add_book(database, library, ++id, work, author.name);
+        add_book(database, library, ++id, work, author.name, chapters_of(work.title));
   }
+  const std::vector<Chapter> diaries = chapters_of("The Allotment Diaries");
   for (int year = 1; id < books; ++year) {
     add_book(database, library, ++id,
              {.title = "The Allotment, Year " + std::to_string(year),
               .description = "What grew, and what the slugs had.",
               .series = "Allotment Diaries",
               .position = year},
-             "Ida Marsh");
+             "Ida Marsh", {diaries[(year - 1) % diaries.size()]});
   }
   transaction.commit();
   return library;

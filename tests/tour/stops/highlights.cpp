@@ -14,15 +14,15 @@ const tour::Stops stops([](tour::Tour& tour) {
       .picture("link")
       .key("Escape");
 
-  tour.select("Pride and Prejudice, 8").select("It is a truth").wait_for("Open Book").picture("book");
-  tour.type("highlight-note", "Kept without saving").select("You mistake me").wait_for("Remove tag wit");
+  tour.select("Pride and Prejudice, 8").select("When a man with").wait_for("Open Book").picture("book");
+  tour.type("highlight-note", "Kept without saving").select("People with large").wait_for("Remove tag wit");
   tour.resize(760, 900).wait_for("Highlight actions").picture("narrow").resize(1400, 1000);
   tour.press("Add Highlight")
       .type("Quote", "雨にも負けず 風にも負けず")
       .picture("add")
       .press("Add")
       .wait_until_gone("Quote");
-  tour.type("Search", "without saving").wait_for("Order: best match").wait_for("It is a truth").type("Search", "");
+  tour.type("Search", "without saving").wait_for("Order: best match").wait_for("When a man with").type("Search", "");
 
   tour.select("Daily Review").wait_for("1 of 5").picture("review");
   tour.menu("review-actions", "Skip").wait_for("2 of 5").key("2").wait_for("3 of 5");

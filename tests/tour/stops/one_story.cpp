@@ -6,16 +6,18 @@
 #include "local/routes.h"
 #include "tests/tour/other_readers.h"
 
-static constexpr const char* passage = "The margin is the one part of a book that its author leaves to somebody else.";
+static constexpr const char* passage =
+    "It had rained since Sunday, and by Tuesday my friend had read every newspaper in the house twice, the second time "
+    "for the misprints.";
 
-// As the Kobo itself does it, in the second chapter.
+// As the Kobo itself does it, in the first sentence.
 static void mark_on_kobo(const tour::Tour& tour) {
   core::Database kobo(tour.readers.folder / "kobo/main/.kobo/KoboReader.sqlite", core::Database::Access::foreign);
   auto found = kobo.query("SELECT ContentID FROM content WHERE Title = 'The Sign of the Four' AND ContentType = 6");
   if (!found.next()) throw std::runtime_error("the Kobo does not know the book");
   const std::string book(found.text(0));
-  const std::string chapter = book.substr(std::string("file://").size()) + "!OEBPS!chapter2.xhtml";
-  const std::string span = "span#kobo\\.3\\.1", time = "2026-12-20T21:00:00.000";
+  const std::string chapter = book.substr(std::string("file://").size()) + "!OEBPS!chapter1.xhtml";
+  const std::string span = "span#kobo\\.2\\.1", time = "2026-12-20T21:00:00.000";
   kobo.run("INSERT INTO Bookmark VALUES (?1, ?2, ?3, ?4, -99, 0, ?4, ?5, NULL, ?6, 0.5, 'false', ?6, 'highlight', 0)",
            core::Id::random().text(), book, chapter, span, passage, time);
 }
@@ -38,18 +40,18 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.readers.unplug("kobo");
   mark_on_kobo(tour);
   tour.readers.plug("kobo");
-  tour.wait_for("Highlights: 1 new").select("All Highlights").select("The margin is").picture("marked");
-  tour.press("Open Book").press("read-book").window("The Sign of the Four").wait_for("A Word Before");
-  tour.key("PageDown").wait_for("Something to Mark").picture("painted").key("Ctrl+W");
+  tour.wait_for("Highlights: 1 new").select("All Highlights").select("It had rained").picture("marked");
+  tour.press("Open Book").press("read-book").window("The Sign of the Four").wait_for("A Watch and a Wet");
+  tour.picture("painted").key("PageDown").key("Ctrl+W");
   tour.window("Quarrendel").select("Daily Review").wait_for("1 of").key("2").select("All Highlights");
-  tour.select("The margin is").press("share-quote").press("share-quote-post").wait_until_gone("Share Quote");
+  tour.select("It had rained").press("share-quote").press("share-quote-post").wait_until_gone("Share Quote");
 
   const auto quotes = local::body_of<json::Value>(tour::send(tour, "bo_b", "GET", "/v1/social/users/ada_reads/quotes"));
   tour::send(tour, "bo_b", "PUT", "/v1/social/quotes/" + *quotes["items"].list()->at(0)["id"].text() + "/like");
   tour.select("Timeline").press("Refresh").wait_for("You shared a quote").wait_for("Like, 1 like").picture("liked");
 
   tour.select("Book Clubs").press("The Lamplighters").press("Join Club").wait_for("Hidden thread").press("General");
-  tour.press("Quote a Highlight").press("The margin is").press("Send").wait_for("Like, 0 likes").picture("quoted");
+  tour.press("Quote a Highlight").press("It had rained").press("Send").wait_for("Like, 0 likes").picture("quoted");
 
   tour.select("Reading").wait_for("The Sign of the Four").picture("board");
   tour.act("The Sign of the Four", "Open Book").wait_for("Up to chapter").picture("lore");

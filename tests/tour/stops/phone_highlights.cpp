@@ -8,10 +8,14 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("31 new").wait_for("Start today's review").picture("imported").press("Close");
   tour.press("Start today's review").wait_for("1 of 5").picture("review").key("2").wait_for("2 of 5").press("Back");
   tour.wait_for("1 of 5 done").resize(360, 1500).picture("home").resize(390, 844);
-  tour.type("Search", "pride").wait_for("I could easily forgive").picture("found").type("Search", "");
+  tour.type("Search", "great reader").wait_for("He had found out").picture("found").type("Search", "");
 
   tour.press("All books with highlights").wait_for("Walden").picture("books").press("Pride and Prejudice");
-  tour.wait_for("CHAPTER 1").picture("book").press("It is a truth").wait_for("Open Book").resize(360, 740);
+  tour.wait_for("A NEIGHBOUR WITH AN INCOME")
+      .picture("book")
+      .press("When a man with")
+      .wait_for("Open Book")
+      .resize(360, 740);
   tour.picture("one").press("Delete Highlight").wait_until_gone("Open Book").picture("deleted").press("Undo");
   tour.wait_for("Open Book").press("Back").menu("highlights-more", "Add Highlight");
   tour.type("Quote", "雨にも負けず 風にも負けず").picture("add").press("Add").wait_until_gone("Quote").press("Back");
