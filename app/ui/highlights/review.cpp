@@ -72,6 +72,7 @@ View ReviewChoices(ReviewModel& model) {
   };
   const ButtonLook quiet{choiceLook<false>}, prominent{choiceLook<true>};
   const View never = Text("Don’t show again").font(Callout).color(QvlColor::inkSecondary).padding(Vertical, 8);
+  constexpr double roomForToasts = 72;  // one may offer to undo the last choice
   return VStack({.gap = 12},
                 {HStack({button("Less often", "Show me less often", "1", ReviewChoice::less_often).buttonLook(quiet),
                          button("Keep", "Keep the usual schedule", "2", ReviewChoice::keep).buttonLook(prominent),
@@ -79,6 +80,11 @@ View ReviewChoices(ReviewModel& model) {
                  button(never, "Don’t show this again", "4", ReviewChoice::never_again)
                      .hint("It stays in your library. Turn it back on from the highlight.")
                      .buttonLook(PlainButton)})
+      .limit({.max_w = 600})
+      .padding(Horizontal, 16)
+      .padding(Top, 12)
+      .padding(Bottom, roomForToasts)
+      .fillWidth()
       .tag("review-choices");
 }
 
@@ -93,7 +99,7 @@ struct DailyReviewContent {
                         Button("Check Again", [this] { model.start(); }))
           .padding(Top, 48);
     return VStack({.gap = 24}, {ReviewProgress(model.position(), *model.total),
-                                DailyReviewCard(model, *current).id(current->id.text()), ReviewChoices(model)});
+                                DailyReviewCard(model, *current).id(current->id.text())});
   }
 };
 
@@ -144,7 +150,10 @@ struct ReviewMenuItems {
 }  // namespace
 
 View DailyReviewView::body() const {
+  // The choices stay where they are, however high the next card is: many press them one after the other.
   return Scroll(View(DailyReviewContent{model}).limit({.max_w = 600}).padding(16).fillWidth())
+      .fill()
+      .pinned(Bottom, If(model.isLoaded && model.current(), [this] { return ReviewChoices(model); }))
       .sheet({[this] { return bool(model.editingNote); }, [this](bool) { model.closeNote(); }},
              [this] { return ReviewNoteSheet{model}; }, {.width = 480})
       .with(highlightErrors(model.highlights))

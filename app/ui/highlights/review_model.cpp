@@ -46,9 +46,13 @@ void ReviewModel::rest() {
 
 void ReviewModel::choose(model::ReviewChoice choice) {
   if (!current() || std::exchange(is_busy_, true)) return;
-  job_.run(highlights.client.chooseReview(current()->id, choice), [this](const Result<Highlight>& chosen) {
+  job_.run(highlights.client.chooseReview(current()->id, choice), [this, choice](const Result<Highlight>& chosen) {
     const bool isGone = !chosen && chosen.error().category == core::ErrorCategory::not_found;
     if (chosen) index = index.peek() + 1;
+    if (chosen && choice == model::ReviewChoice::never_again)  // undone, it has been kept
+      highlights.library.toasts.offerUndo(
+          "This highlight won’t be shown again", "review-" + chosen->id.text(),
+          [&highlights = highlights, id = chosen->id] { highlights.setInReview(id, true); }, {});
     if (isGone) starts_again_ = true;
     rest();
     if (chosen)

@@ -298,6 +298,27 @@ TEST_F(HighlightsWindow, TheReviewTakesOneChoiceForACardAndSaysWhatFailed) {
   EXPECT_EQ(page.find("review-progress").label, "5 of 5");
 }
 
+TEST_F(HighlightsWindow, TheChoicesOfTheReviewStayInPlaceAndNeverAgainCanBeUndone) {
+  stored[0].text = std::string(3000, 'a');
+  openLink(library, "quarrendel://review");
+  rest();
+  const auto places = [&] {
+    return std::pair(page.place("Keep the usual schedule"), page.place("Don’t show this again"));
+  };
+  const auto first = places();
+  EXPECT_LE(first.second.bottom(), 1000);
+  page.press("Don’t show this again");
+  rest();
+  EXPECT_TRUE(page.find("passage 2").live);
+  EXPECT_EQ(places(), first);
+  EXPECT_TRUE(stored[0].review->retired);
+  page.press("Keep the usual schedule");  // nothing lies over it
+  rest();
+  page.press("toast-action");
+  rest();
+  EXPECT_FALSE(stored[0].review->retired);
+}
+
 TEST_F(HighlightsWindow, ANoteOfTheReviewJoinsWhatAnotherComputerHasWrittenMeanwhile) {
   openLink(library, "quarrendel://review");
   rest();
