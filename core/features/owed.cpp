@@ -43,7 +43,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
     case OwedKind::matched_book: pass.edit([&] { account.cache->record(settle_match(account, id)); }); break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
     case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before
-    case OwedKind::lost_text: pass.edit([&] { keep_lost_text(*account.cache, one.about, one.details); }); break;
+    case OwedKind::lost_text: pass.edit([&] { keep_lost_text(account, one.about, one.details); }); break;
     case OwedKind::deleted_book:
       pass.edit([&] {
         account.cache->record(leave_with_works(account, {&id, 1}));

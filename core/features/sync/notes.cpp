@@ -12,6 +12,8 @@
 #include "core/model/reading/notes.h"
 #include "core/sync/merge.h"
 #include "core/sync/op.h"
+#include "core/sync/session.h"
+#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -29,17 +31,6 @@ bool is_newer(const SyncOp& one, const SyncOp& other) {
 }
 
 std::string text_of(const auto& written) { return written.value.text() ? *written.value.text() : ""; }
-
-// Of two texts of a note. Both together may be too long.
-void keep_both(cache::Cache& cache, const std::string& newer, const std::string& older, model::SyncOp note) {
-  note.value = model::joined_notes(newer, older);
-  if (note.value != json::Value(newer)) try {
-      cache.record({std::move(note)});
-    } catch (const core::Failure& error) {
-      if (!is_refusal(error)) throw;
-      core::log(core::Level::warn, "qvl_core", "a text of a note is not kept", {{"error", error}});
-    }
-}
 
 }  // namespace
 
@@ -85,12 +76,26 @@ std::vector<cache::Owed> NotesApart::see(std::span<const SyncOp> ops) {
   return all;
 }
 
-void keep_lost_text(cache::Cache& cache, const std::string& note, const std::string& text) {
+void keep_lost_text(const service::Account& account, const std::string& note, const std::string& text) {
   std::string entity, id, field;
   std::istringstream(note) >> entity >> id >> field;
+  const cache::Cache& cache = *account.cache;
   const auto fields = cache.entity_state(id).fields;
   const auto now = fields.find(field);
-  keep_both(cache, now == fields.end() ? "" : text_of(now->second), text, core::sync::set_field(entity, id, field, {}));
+  std::string shown = now == fields.end() ? "" : text_of(now->second);
+  core::sync::Edits edits{core::sync::set_field(entity, id, field, model::joined_notes(shown, text))};
+  const core::Id book = core::Id::parse(id);
+  if (field == "private_note" && (entity == "shelved_work" || cache.book(book))) {  // all copies of a work have one
+    const core::sync::Standing work = standing(account, book);
+    shown = core::sync::text_of(work.said, field).value_or("");
+    edits = note_edits(account, work.work, model::joined_notes(shown, text));
+  }
+  if (edits.front().value != json::Value(shown)) try {
+      account.cache->record(std::move(edits));
+    } catch (const core::Failure& error) {  // both together may be too long
+      if (!is_refusal(error)) throw;
+      core::log(core::Level::warn, "qvl_core", "a text of a note is not kept", {{"error", error}});
+    }
 }
 
 }  // namespace features

@@ -56,7 +56,8 @@ class NotesApart {
   cache::Cache& cache_;
   std::map<std::string, model::SyncOp> unseen_;  // by others, the newest of each note
 };
-void keep_lost_text(cache::Cache& cache, const std::string& note, const std::string& text);  // beside what stands there
+// Beside what stands there.
+void keep_lost_text(const service::Account& account, const std::string& note, const std::string& text);
 
 // statuses.cpp. A work's status at the service, which others may see, follows that in the library. What may have moved
 // one is owed together with the edits that leave the queue or come in, and told once a pass has brought all changes.

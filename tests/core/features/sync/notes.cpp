@@ -204,6 +204,24 @@ TEST_F(Notes, OfBooksThatAreMatchedToOneWorkAreKept) {
               "Too slow\n\nLong ones\n\nShort sentences");
 }
 
+TEST_F(Notes, OfTwoBooksAreKeptBesideALaterOneOfTheWorkThatTheyAreMatchedTo) {
+  const core::Id original = core::Id::random(), translation = core::Id::random();
+  for (const core::Id& book : {original, translation}) note(book.text(), "");
+  sync();
+  train.cache().record({core::sync::set_field("book", original.text(), "private_note", "Short sentences"),
+                        core::sync::set_field("book", translation.text(), "private_note", "Long ones")});
+  match_elsewhere(original.text());
+  match(translation.text());
+  desk.clock.advance(std::chrono::hours(1));
+  desk.cache().record(features::note_edits(*desk.accounts.current(), core::Id::parse(work), "Funny"));
+  sync();
+  for (Computer* computer : {&desk, &train}) {
+    const auto now = features::standing(*computer->accounts.current(), core::Id::parse(work));
+    const std::string shown = core::sync::text_of(now.said, "private_note").value_or("");
+    for (const char* text : {"Short sentences", "Long ones", "Funny"}) EXPECT_TRUE(shown.contains(text)) << shown;
+  }
+}
+
 TEST_F(Notes, OfTwoBooksAreKeptThoughOneIsDeletedBeforeItIsKnownThatTheyAreOneWork) {
   const std::string original = core::Id::random().text(), translation = core::Id::random().text();
   note(original, "Short sentences");
