@@ -467,7 +467,8 @@ std::string_view first_page(std::string_view pages) {
 }
 
 // A publisher's limit lets a Kindle write no more of a book. In its language, "<You have reached the clipping limit for
-// this item>" stands instead then, and behind the beginning of the passage that reached the limit.
+// this item>" stands instead then, and behind the beginning of the passage that reached the limit. It has no full stop,
+// unlike what is said or thought in "<" and ">" in some novels.
 std::string_view without_notice(std::string_view text) {
   constexpr std::size_t shortest = 30;  // bytes; the Chinese one has 38
   const std::string_view line = core::trim(text);
@@ -476,7 +477,9 @@ std::string_view without_notice(std::string_view text) {
   const std::string_view before = line.substr(0, start), notice = line.substr(start + 1, line.size() - start - 2);
   const bool is_markup = notice.find_first_of("\n>=/\"") != notice.npos;
   const bool stands_alone = before.empty() || core::trim(before).size() < before.size();
-  return is_markup || !stands_alone ? text : trim_end(before);
+  char32_t last = 0;
+  for (std::size_t at = 0; at < notice.size();) last = core::next_character(notice, at);
+  return is_markup || !stands_alone || !core::is_word_character(last) ? text : trim_end(before);
 }
 
 std::optional<std::string> parse_date(std::string_view field) {

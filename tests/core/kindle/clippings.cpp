@@ -106,6 +106,7 @@ TEST(Clippings, WhatAPublisherWithholdsIsNoText) {
       {" <您已达到本内容的剪贴上限>", ""},
       {"It was the age　 <このアイテムのクリップの上限に達しました>", "It was the age"},
       {"<p>", "<p>"},
+      {"She looked up. <I will stay here with the others.>", "She looked up. <I will stay here with the others.>"},
       {"It ends with </a_very_long_name_of_a_tag_in_xml>", "It ends with </a_very_long_name_of_a_tag_in_xml>"},
       {"a vector<of something that has a very long name>", "a vector<of something that has a very long name>"},
   };
