@@ -136,6 +136,22 @@ void correct_read(Edits& edits, const Standing& before, const std::vector<model:
   edits.push_back(create_session(corrected));
 }
 
+void keep_undated(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions) {
+  const auto finish = std::ranges::find(edits, "finished_at", &model::SyncOp::field);
+  const auto status = std::ranges::find(edits, "reading_status", &model::SyncOp::field);
+  const bool is_read = (status == edits.end() ? before.reading.status : read_status(status->value)) == Shelf::read;
+  const auto is_new = [](const model::SyncOp& edit) {
+    return edit.entity == "reading_session" && !edit.value.is_null();
+  };
+  const auto made = std::ranges::find_if(edits, is_new);
+  if (!is_read || finish == edits.end() || !finish->value.is_null() || (sessions.empty() && made == edits.end()))
+    return;
+  if (made != edits.end() && made->value["finished_on"].is_null()) return;  // its session was corrected
+  const bool was_begun = before.reading.status == Shelf::reading;
+  edits.push_back(create_session({Id::random(), before.work, std::string(manual_source), before.copy,
+                                  was_begun ? day_at(before.reading.started_at) : std::nullopt}));
+}
+
 void take_over(Edits& edits, const Standing& before) {
   if (!says_later(before.said, before.own, "reading_status")) return;
   const auto is_edited = [&](const char* field) {

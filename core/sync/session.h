@@ -44,6 +44,8 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
 
 // Where edits correct the finish of the read that the fields tell of, its session follows.
 void correct_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions);
+// Where they say that a read has no known day, it gets a session if others have one: the fields tell of it only alone.
+void keep_undated(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions);
 // Whichever takes edits of the reading fields tells all from then on that another copy told until now.
 void take_over(Edits& edits, const Standing& before);
 

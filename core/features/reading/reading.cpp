@@ -137,9 +137,13 @@ std::optional<Id> complete(const service::Account& account, Edits& edits, const 
   const bool is_same_read = std::ranges::find(edits, "reading_status", &model::SyncOp::field) == edits.end();
   core::sync::take_over(edits, before);
   const auto sessions = account.cache->reading_sessions({&before.work, 1});
-  if (!is_same_read) return core::sync::keep_read(edits, before, sessions, now);
-  core::sync::correct_read(edits, before, sessions);
-  return {};
+  std::optional<Id> kept;
+  if (is_same_read)
+    core::sync::correct_read(edits, before, sessions);
+  else
+    kept = core::sync::keep_read(edits, before, sessions, now);
+  core::sync::keep_undated(edits, before, sessions);
+  return kept;
 }
 
 std::string reading_time(const std::string& utc) {

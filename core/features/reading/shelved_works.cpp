@@ -29,7 +29,8 @@ auto find(const cache::Cache::Entities& entities, const Id& id) {
 
 std::optional<std::uint64_t> status_ms(const EntityState& state) {
   const auto status = state.fields.find("reading_status");
-  return status == state.fields.end() ? std::nullopt : std::optional(status->second.hlc.ms);
+  if (status == state.fields.end() || core::sync::is_from_service(status->second)) return {};
+  return status->second.hlc.ms;
 }
 
 }  // namespace
@@ -120,7 +121,8 @@ std::vector<ReadingEntry> reading_works(const service::Account& account) {
   std::map<Id, std::size_t> known;
   works.reserve(entries.size());
   for (ReadingEntry& entry : entries) {
-    const auto [at, is_new] = known.emplace(entry.work_id.value_or(entry.id), works.size());
+    const auto [at, is_new] =
+        entry.work_id ? known.emplace(*entry.work_id, works.size()) : std::pair(known.end(), true);
     if (is_new)
       works.push_back(std::move(entry));
     else if (last_read(entry) > last_read(works[at->second]))

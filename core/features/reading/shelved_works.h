@@ -28,7 +28,7 @@ struct ReadingEntry {
   std::string title, sort_title;
   std::vector<std::string> authors;
   model::BookReading reading;
-  std::optional<std::uint64_t> status_ms;      // when the status was set
+  std::optional<std::uint64_t> status_ms;      // when the reader set the status; an import is none
   std::optional<std::uint64_t> own_status_ms;  // and that of this copy
 };
 std::vector<ReadingEntry> reading_entries(const service::Account& account);  // books by title, then works

@@ -82,7 +82,9 @@ TEST_F(Reading, ABookIsMarkedReadOnADay) {
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100% on Quarrendel");
   EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on, "2023-03-09");
   mark_read_on(account, clock, emma, "2023-03-10");
+  EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.size(), 2u);
   mark_read_on(account, clock, emma, {});  // nor of this one, after all
+  EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.size(), 2u);
   EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100% on Quarrendel");
 }
 
