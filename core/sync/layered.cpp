@@ -24,11 +24,6 @@ const FieldState* find(const model::EntityState& book, std::string_view field) {
   return found == book.fields.end() ? nullptr : &found->second;
 }
 
-bool is_from_service(const FieldState& field) {
-  const std::string& replica = field.hlc.replica;
-  return replica == "api" || replica == "worker" || replica == "agents";
-}
-
 bool is_same(const Identifier& a, const Identifier& b) {
   return a.scheme == b.scheme && is_same_ascii(a.value, b.value);
 }

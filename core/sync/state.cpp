@@ -15,6 +15,11 @@ std::optional<std::string> text_of(const EntityState& state, std::string_view fi
   return text ? std::optional(*text) : std::nullopt;
 }
 
+bool is_from_service(const model::FieldState& field) {
+  const std::string& replica = field.hlc.replica;
+  return replica == "api" || replica == "worker" || replica == "agents";
+}
+
 std::vector<std::string> members(const EntityState& state, std::string_view set) {
   std::vector<std::string> present;
   const auto found = state.sets.find(std::string(set));

@@ -15,6 +15,7 @@ namespace core::sync {
 const json::Value& value_of(const model::EntityState& state, std::string_view field);  // null for a field not written
 std::optional<std::string> text_of(const model::EntityState& state,
                                    std::string_view field);  // nothing for other values
+bool is_from_service(const model::FieldState& field);        // it wrote that itself, as at an import; no reader did
 
 std::vector<std::string> members(const model::EntityState& state, std::string_view set);  // sorted
 // What a removal has to name. Adds that it does not name survive it.
