@@ -330,7 +330,11 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   if (trail_.came(position.peek(), here, isPicture.peek())) offerWayBack();
   position = here;
   if (!isWhole) return;
-  if (keeper_.isReading() && shown<ReaderNotice::Offer>()) endNotice();
+  if (keeper_.isReading()) {
+    const auto* const jumped = shown<ReaderNotice::Jumped>();
+    if (jumped && jumped->back) trail_.resume(book.peek()->resolve(*jumped->back, pageCount.peek()));
+    if (jumped || shown<ReaderNotice::Offer>()) endNotice();  // else it would lie over the slider for good
+  }
   if (keeper_.stores()) save(false);
 }
 
@@ -375,10 +379,12 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
     if (hooks_.placeStored) hooks_.placeStored();
     if (written->auto_change) {
       notice = ReaderNotice{*written->auto_change};
-      // The library's window offers it as long, and withdraws it.
-      offering_.start(std::chrono::seconds(surroundings_.desktop.screenReader() ? 15 : 10), [this] {
-        if (shown<model::ReadingAutoChange>()) dismissNotice();
-      });
+      // The library's window offers it only if this one closes before.
+      offering_.start(std::chrono::seconds(surroundings_.desktop.screenReader() ? 15 : 10),
+                      [this, id = written->auto_change->id] {
+                        if (shown<model::ReadingAutoChange>()) return dismissNotice();
+                        if (reading_) reading_->dismissReadingAutoChange(id);  // another notice has taken its place
+                      });
     } else if (written->prompt) {
       notice = ReaderNotice{*written->prompt};
     }

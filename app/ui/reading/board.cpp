@@ -100,6 +100,7 @@ struct ReadingColumnView {
 struct ReadingBoardView {
   ReadingBoardModel& board;
   State<std::string> scrollTo{};
+  State<bool> hasBegun{false};
 
   View nothingFound() const {
     return EmptyState("magnifyingglass", "No Results for “" + *board.search + "”", "Nothing here matches.",
@@ -123,18 +124,21 @@ struct ReadingBoardView {
     const View banner = If(*board.errorMessage, [](const std::string& message) {
       return Banner(message, "exclamationmark.triangle").padding(Horizontal, 12).padding(Top, 12);
     });
-    // Of who has not sorted any yet, all stand in the last column.
+    // Of who has not sorted any yet, all stand in the last column. What was read before this came up may be older than
+    // the first status.
     const auto showFirstBooks = [this] {
+      if (hasBegun) return;
+      hasBegun = true;
       const auto& all = board.columns.peek();
       const auto first = std::ranges::find_if(all, [](const auto& column) { return !column.cards.empty(); });
-      if (board.isLoaded.peek() && first != all.end()) scrollTo = idOf(*first);
+      if (first != all.end()) scrollTo = idOf(*first);
     };
     const View row = HStack({.gap = -margin, .align = Top}, columns).padding(Vertical, margin);
     const ScrollOptions options{.board = true, .to = scrollTo.bind(), .toward = AllSides};
     return board.keepLoaded(
         VStack({.gap = 0},
                {banner, MarkReadBar(board), hasFound ? Scroll(Axis::horizontal, row, options).fill() : nothingFound()})
-            .task(*board.isLoaded, showFirstBooks)
+            .onChange(*board.answers, showFirstBooks)
             .sheet(board.reviewingPrompts.bind(), [this] { return MarkReadReviewSheet(board); },
                    {.width = 720, .height = 460})
             .sheet(board.goal.bind(), [](const auto& year) { return ReadingGoalSheet{year}; }, {.width = 440}));

@@ -22,7 +22,7 @@ ReadingBoardModel::ReadingBoardModel(LibraryModel& owner)
                if (!board) return void(errorMessage = readable(board.error()));
                columns.edit([&](auto& now) { now = std::move(*board); });
                errorMessage = std::nullopt;
-               isLoaded = true;
+               isLoaded = true, answers = answers.peek() + 1;
              }) {
   sort.react([this] { board_.changing()(); });
   readNotices();
@@ -103,7 +103,9 @@ void ReadingBoardModel::readNotices() {
   prompts = std::move(open);
 
   auto changes = client_.readingAutoChanges();
-  std::erase_if(changes, [this](const auto& change) { return answered_.contains(change.id); });
+  std::erase_if(changes, [this](const auto& change) {
+    return answered_.contains(change.id) || library.readers().contains(change.book_id);  // whose own window tells it
+  });
   // A reader that is plugged in for the first time brings hundreds, each of which would be told for ten seconds.
   constexpr std::size_t mostTold = 3;
   for (; changes.size() > mostTold; changes.erase(changes.begin()))

@@ -20,6 +20,7 @@ class ReadingBoardModel final : public AccountModel {
   LibraryModel& library;
   Prop<std::vector<model::BoardColumn>> columns{model::reading_columns()};  // written with `edit`: one is very long
   Prop<bool> isLoaded{false};
+  Prop<int> answers{0};  // rises when the columns have been read anew
   Prop<model::BoardSort> sort{model::BoardSort::recent_activity};
   Prop<std::string> search{};                       // only the view of the board hides what it does not find
   Prop<std::optional<std::string>> errorMessage{};  // of the last load; failures of actions are toasts

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "app/ui/library/drags.h"
+#include "app/ui/reader/model.h"
 #include "app/ui/reading/year_model.h"
 #include "tests/app/ui/reading/window.h"
 #include "tests/support/seed.h"
@@ -62,6 +63,12 @@ TEST_F(Board, ItBeginsWhereBooksStand) {
   EXPECT_LE(window.place("column-none").right(), 900);
   window.drag(road, "column-abandoned"), rest();
   EXPECT_LE(window.place("column-none").right(), 900);
+
+  go({}), library.navigation.openBook(fakes::id(1)), rest();  // where the board is not read
+  library.edits.setReadingStatus(fakes::id(1), model::Shelf::reading);
+  go({boardKind});
+  EXPECT_GT(window.place("column-reading").x, 220) << "behind the sidebar";
+  EXPECT_LE(window.place("column-reading").right(), 900);
 }
 
 TEST_F(Board, ItsSearchLeavesWhatHasAllWords) {
@@ -198,6 +205,14 @@ TEST_F(Board, AnAutomaticChangeStandsAboveOtherToastsForATimeOfItsOwn) {
   EXPECT_TRUE(window.has(first));
   computer.wait(10s);
   EXPECT_TRUE(fakes.reading.auto_changes.empty());
+
+  const auto reader = library.reader(fakes::id(1));
+  rest();
+  fakes.reading.auto_changes = {moved(52, 1, "Road")};
+  changed();
+  EXPECT_FALSE(window.has(first)) << "the book's own window says it";
+  reader->close(), rest();
+  EXPECT_TRUE(window.has(first));
 
   for (int number = 60; number < 360; ++number) fakes.reading.auto_changes.push_back(moved(number, 1, "Road"));
   changed();
