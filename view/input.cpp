@@ -9,6 +9,7 @@
 #include "view/painting.h"
 #include "view/present.h"
 #include "view/semantics.h"
+#include "view/theme.h"
 #include "view/touch.h"
 
 namespace view {
@@ -509,6 +510,7 @@ void Input::rest(Element* tip) {
     const std::string text = input.tip_ ? tooltipOf(*input.tip_) : "";
     if (text.empty() || !input.mouse_) return;
     input.tooltip_ = true;
+    const Wearing colours(*input.tip_);
     input.tree_.surface.tooltip({input.mouse_->x, input.mouse_->y + 18}, text);
   });
 }

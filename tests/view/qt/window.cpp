@@ -312,6 +312,21 @@ TEST(Window, ASheetHasItsOwnSizeAndColours) {
   EXPECT_EQ(sheet->grab().toImage().pixel(20, 20), 0xFFF4ECD8);
 }
 
+TEST(Window, ATooltipOfADarkBookIsDark) {
+  Theme dark;
+  dark.roles[int(ColorRole::surface)] = {0x141311, 1};
+  Window window(Text("Contents").tooltip("Contents").environment(sheetTheme, std::optional(dark)));
+  window.show();
+  settle();
+  QWidget* const surface = window.widget();
+  const QPoint at = surface->rect().center();
+  QMouseEvent move(QEvent::MouseMove, at, surface->mapToGlobal(at), Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+  QCoreApplication::sendEvent(surface, &move);
+  settle_until([&] { return surface->findChild<QWidget*>("tooltip"); });
+  const QImage shown = surface->findChild<QWidget*>("tooltip")->grab().toImage();
+  EXPECT_EQ(shown.pixel(shown.width() / 2, shown.height() / 2 - 9), 0xFF141311);
+}
+
 namespace {
 
 void press(int key, Qt::KeyboardModifiers modifiers = {}) {
