@@ -59,9 +59,9 @@ const marks = (() => {
 
     report: () => {
       const range = selected(), isBlank = !range || !getSelection().toString().trim();
-      if (isBlank && !isReported) return;
       const boxes = isBlank ? [] : [...range.getClientRects()].filter(
           (box) => box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight);  // on this page
+      if (!boxes.length && !isReported) return;
       isReported = boxes.length > 0;
       const x = Math.min(...boxes.map((box) => box.left)), y = Math.min(...boxes.map((box) => box.top));
       const w = Math.max(...boxes.map((box) => box.right)) - x, h = Math.max(...boxes.map((box) => box.bottom)) - y;

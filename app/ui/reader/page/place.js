@@ -76,8 +76,9 @@ const place = (() => {
       if (marks.isReported) marks.report();
     },
     turn: (dir, to) => {
-      if (to >= 0 && to < pages.count) turnTo(to);
-      else post({type: "edge", dir});
+      if (to < 0 || to >= pages.count) return post({type: "edge", dir});
+      turnTo(to);
+      marks.report();  // what is selected may go on here
     },
   };
 })();

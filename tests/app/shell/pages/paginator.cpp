@@ -914,6 +914,11 @@ TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
   show("chapter");
   page->run("getSelection().selectAllChildren(document.querySelector('p')); dispatchEvent(new MouseEvent('mouseup'))");
   EXPECT_GT(next("selection")["box"]["w"].number().value_or(0), 30);
+  page->run("qvl.next()");  // as by the wheel
+  EXPECT_TRUE(next("selection")["box"].is_null());
+  next("position");
+  after("qvl.prev()");
+  EXPECT_GT(next("selection")["box"]["w"].number().value_or(0), 30);
   page->run("getSelection().selectAllChildren(document.body); dispatchEvent(new MouseEvent('mouseup'))");
   EXPECT_LE(next("selection")["box"]["w"].number().value_or(1e9), 700) << "what lies on other pages counts, too";
   page->run("dispatchEvent(new KeyboardEvent('keyup', {key: 'a'}))");  // as after Ctrl+A
