@@ -437,6 +437,23 @@ TEST_F(Reader, APlaceFromAnotherDeviceThatArrivesLateIsFollowed) {
   synced();  // too late for anybody
 }
 
+// The notice takes the place of the slider.
+TEST_F(Reader, WhoReadsOnAtThePlaceOfAnotherDeviceNeedsNotDismissIt) {
+  Action synced;
+  auto reader = open({.refresh = [&](Action ended) { synced = std::move(ended); }});
+  reader->reported({.spine = 0});
+  model::ReaderPosition here = place(1);
+  here.locator.total = 0.4;
+  fakes.reader.resume_plan = model::ResumeOffer{here, place(2), "Phone", "Continue from Phone, Chapter 3"};
+  synced();
+  reader->reported({.spine = 2});
+  turn(*reader, {.spine = 2, .progression = 0.9});
+  ASSERT_TRUE(*reader->notice);
+  EXPECT_TRUE(std::holds_alternative<ReaderNotice::Followed>(reader->notice->what));
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.spine, 1u);
+}
+
 // Who comes back to an open book may have read on elsewhere. A page turned here must not hide that.
 TEST_F(Reader, ANewerPlaceIsOfferedBeforeThisOneCounts) {
   using enum view::Desktop::Event;
