@@ -118,6 +118,7 @@ struct Tools {
   Action showPalette() const {
     return [this] { library.get<Palette>().shown = true; };
   }
+  View inspector() const { return inspectorButton(library).disabled(!library.navigation.place().hasInspector()); }
 
   View wide() const {
     Browse& browse = library.browse;
@@ -127,9 +128,8 @@ struct Tools {
                     groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By"),
                     SendToDeviceToolbarButton(library)});
     });
-    return HStack({.gap = 8},
-                  {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), import(), sync(),
-                   tool("command", "Commands", showPalette()), inspectorButton(library), accountMenu(library)});
+    return HStack({.gap = 8}, {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), import(), sync(),
+                               tool("command", "Commands", showPalette()), inspector(), accountMenu(library)});
   }
   // What does not fit stands in one menu.
   View narrow() const {
@@ -148,7 +148,7 @@ struct Tools {
                   .shortcut("Ctrl+Shift+R"),
               Button(Label("Commands", "command"), showPalette())});
     return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 320}), own(), more.label("More").tooltip("More"),
-                               inspectorButton(library), accountMenu(library)});
+                               inspector(), accountMenu(library)});
   }
   View body() const {
     return FirstThatFits(Axis::horizontal, {wide(), narrow()}).onChange(*library.navigation.selection, [this] {
