@@ -109,18 +109,25 @@ std::size_t count_in(const std::string& text, const std::set<std::string>& piece
 struct Search {
   std::set<std::string> pieces;
   std::optional<Id> named, found;
-  std::size_t standing = 0;  // pieces in the text of `found`
+  std::size_t standing = 0, rank = 0;  // of `found`: pieces in its text, and its place among what the names propose
   bool has_named_text = false;
   std::string note, state;  // for `in_vain`: of what is asked, and of the texts that there are
 
-  bool is_settled() const { return found && standing * 4 >= pieces.size() * 3; }
+  bool is_most(std::size_t count) const { return count * 4 >= pieces.size() * 3; }
+  bool is_settled(std::size_t next) const { return found && is_most(standing) && rank < next; }
+  // Of two that have most of them, as a book and a collection with it, the likelier name decides.
+  void see(const Id& book, std::size_t count, std::size_t place) {
+    if (count * 2 < pieces.size()) return;
+    const bool is_either = found && is_most(count) && is_most(standing);
+    if (is_either ? place < rank : count > standing) found = book, standing = count, rank = place;
+  }
   std::optional<Id> result() const { return found ? found : has_named_text ? std::nullopt : named; }
 };
 
 struct Text {
   Blob file;
-  std::size_t rank = SIZE_MAX;  // among those that the names propose
-  std::vector<Search*> asked_by;
+  std::size_t rank = SIZE_MAX;                            // the first of these
+  std::vector<std::pair<Search*, std::size_t>> asked_by;  // and its place among what their names propose
 };
 
 using Notes = std::map<std::string, std::string>;
@@ -167,7 +174,7 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
     for (std::size_t rank = 0; rank < files.size(); ++rank) {
       Text& text = texts[files[rank].first];
       text.file = files[rank].second, text.rank = std::min(text.rank, rank);
-      if (text.asked_by.empty() || text.asked_by.back() != &search) text.asked_by.push_back(&search);
+      if (text.asked_by.empty() || text.asked_by.back().first != &search) text.asked_by.emplace_back(&search, rank);
     }
   }
 
@@ -176,13 +183,12 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
   std::ranges::stable_sort(in_order, {}, [](const auto* text) { return text->second.rank; });
   for (const auto* const one : in_order) {
     const auto& [book, text] = *one;
-    if (std::ranges::all_of(text.asked_by, &Search::is_settled)) continue;
+    const auto is_settled = [](const auto& asked) { return asked.first->is_settled(asked.second); };
+    if (std::ranges::all_of(text.asked_by, is_settled)) continue;
     const std::string letters = letters_in(account, text.file, stop);
-    for (Search* const search : text.asked_by) {
+    for (const auto& [search, rank] : text.asked_by) {
       if (letters.size() < least_text && search->named == book) search->has_named_text = false;
-      const std::size_t standing = count_in(letters, search->pieces);
-      if (standing * 2 >= search->pieces.size() && standing > search->standing)
-        search->found = book, search->standing = standing;
+      search->see(book, count_in(letters, search->pieces), rank);
     }
   }
 

@@ -93,6 +93,24 @@ TEST_F(Clippings, FindTheirBookUnderAnyOfItsNamesAndNoneThatOnlyLooksLikeIt) {
   }
 }
 
+TEST_F(Clippings, OfABookThatIsAlsoInACollectionGoToItself) {
+  const Id all = import(epub("Streets and Lanes", english + german)), one = import(epub("Streets", english)),
+           other = import(epub("Lanes", german));
+  const auto mark = [](const std::string& title, const std::string& text) {
+    return model::DeviceAnnotation{.title = title, .authors = {"Ek, Ada"}, .location = "loc:1", .text = text};
+  };
+  const std::string passage = english.substr(0, 150), passage_of_other = german.substr(0, 150);
+  features::capture_highlights(
+      core.edits, *core.accounts.current(), clock,
+      {model::Vendor::amazon,
+       {"one"},
+       {mark("Streets", passage), mark("Lanes", passage_of_other), mark("Streets and Lanes", english.substr(60, 150))}},
+      features::MatchIndex(cache().list_books()), {});
+  EXPECT_EQ(book_now(passage), one);
+  EXPECT_EQ(book_now(passage_of_other), other);
+  EXPECT_EQ(book_now(english.substr(60, 150)), all);
+}
+
 // What they say is what the book's file said.
 TEST_F(Clippings, FindTheirBookAlsoWhenTheCatalogHasRenamedIt) {
   const model::BookMetadata file{.title = "Streets: A Study of Provincial Life", .authors = {{"Ada Ek"}}};
