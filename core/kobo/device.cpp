@@ -457,14 +457,9 @@ void KoboDevice::commit(const Stop& stop) try {
   });
   std::vector<Edit> all = edits_;
   std::ranges::copy(coming_edits_, std::back_inserter(all));
-  std::exception_ptr hidden;
-  const auto show = [&] {
-    try {
-      show_coming();
-    } catch (const DeviceError&) { hidden = std::current_exception(); }
-  };
   try {
-    copy_->commit(all, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop, show);
+    copy_->commit(all, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop,
+                  [this] { name_coming(); });
   } catch (...) {
     has_failed_ = true;
     throw;
@@ -472,7 +467,7 @@ void KoboDevice::commit(const Stop& stop) try {
   edits_.clear(), coming_edits_.clear();
   purged_.clear();
   std::ranges::copy(std::exchange(queued_, {}), std::back_inserter(written_));
-  if (hidden) std::rethrow_exception(hidden);
+  show_coming();
 } catch (...) {
   loss_ = std::current_exception();
   coming_edits_.clear();

@@ -92,6 +92,7 @@ class Engine : public Device {
   // lets it wait for `show_coming` by false.
   model::SentBook place(const SendRequest& request, std::string_view path, const Report& report, const core::Stop& stop,
                         const std::function<bool(const std::string&)>& at_last = {});
+  void name_coming();  // in a moment, and only that; a failure is told by the next
   void show_coming();
 
   const OpenContext context_;

@@ -363,6 +363,7 @@ void StreamWriter::finish(std::uint64_t expected_size) {
 }
 
 void StreamWriter::take_name() {
+  if (has_name_) return;
   files_.rename(temporary_, path_);
   has_name_ = true;
 }

@@ -138,8 +138,8 @@ class StreamWriter {
 
   void write(std::string_view bytes) { output_->write(bytes); }
   void finish(std::uint64_t expected_size);  // behind it only the name is missing
-  void take_name();
-  void check_placed();  // that it is there to stay
+  void take_name();                          // once
+  void check_placed();                       // that it is there to stay
 
  private:
   VolumeFiles& files_;

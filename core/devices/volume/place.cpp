@@ -291,6 +291,11 @@ std::exception_ptr Engine::show(Storage& storage, std::vector<ComingBook> books)
   return failure;
 }
 
+void Engine::name_coming() {
+  for (const Storage& storage : storages_)
+    for (const ComingBook& book : storage.coming) attempt([&] { book.file->take_name(); });
+}
+
 void Engine::show_coming() {
   std::exception_ptr failure;
   for (Storage& storage : storages_)
