@@ -72,10 +72,12 @@ class Wishes {
 
   // `said` was asked for at the moment `asked`. A wish that came true after that is still laid over it.
   template <class V>
-  V shown(const WishKey<V>& key, std::type_identity_t<V> said, Moment asked = 0) const {
+  V shown(const WishKey<V>& key, std::type_identity_t<V> said, Moment asked) const {
     const std::any* const wished = find(key.text, asked);
     return wished ? std::any_cast<V>(*wished) : std::move(said);
   }
+  // For what never comes back once it is removed, as a comment: however new an answer is, it doesn't stand any more.
+  bool stands(const WishKey<bool>& key) const { return shown(key, true, 0); }
 
   // A failure drops the wish, and a toast says so.
   template <class V>

@@ -39,8 +39,7 @@ class ClubInviteModel : public std::enable_shared_from_this<ClubInviteModel> {
 
   std::vector<ClubInviteLink> links() const {
     std::vector<ClubInviteLink> all = links_;
-    std::erase_if(all,
-                  [&](const ClubInviteLink& link) { return !clubs_.library.wishes.shown(linkKey(link.id), true); });
+    std::erase_if(all, [&](const ClubInviteLink& link) { return !clubs_.library.wishes.stands(linkKey(link.id)); });
     return all;
   }
 

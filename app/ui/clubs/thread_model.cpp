@@ -183,7 +183,7 @@ ShownPosts ClubThreadModel::posts() const {
         std::ranges::none_of(rows, [&](const auto& post) { return post->id == own->id; }))
       all.push_back(own);
   std::erase_if(all, [this](const auto& post) {
-    return social.hides(post->author.handle, post->asked) || !social.library.wishes.shown(clubPostKey(post->id), true);
+    return social.hides(post->author.handle, post->asked) || !social.library.wishes.stands(clubPostKey(post->id));
   });
   for (const auto& own : *outbox.queued)
     if (own->thread_id == composer.threadID && !(outbox.isFlushing && hasArrived(*own))) all.push_back(own);

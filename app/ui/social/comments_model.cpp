@@ -90,7 +90,7 @@ std::vector<ThreadRow> CommentsModel::rows() const {
   }
   std::vector<ThreadRow> shown;
   for (Comment& comment : thread) {
-    if (!wishes_.shown(commentKey(comment.id), true) || social.hides(comment.author.handle, 0)) continue;
+    if (!wishes_.stands(commentKey(comment.id)) || social.hides(comment.author.handle, 0)) continue;
     const auto own = deliveries.find(comment.id);
     shown.push_back({std::move(comment), own == deliveries.end() ? Delivery::posted : own->second});
   }

@@ -164,7 +164,7 @@ class Lists final : public AccountModel {
   void openAddToList(model::WorkRef);
 
   std::shared_ptr<ListDetailModel> detail(const core::Id& list);
-  bool stands(const model::BookList& list) const { return wishes.shown(listKey(list.id), true); }
+  bool stands(const model::BookList& list) const { return wishes.stands(listKey(list.id)); }
   void add(const core::Id& list, const core::Id& work);
   void remove(const model::BookList&);  // can be undone
   void changed(const core::Id& list);

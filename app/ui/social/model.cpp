@@ -166,7 +166,10 @@ FollowStatus SocialModel::following(const std::string& handle, FollowStatus said
   return isBlocked(handle) ? FollowStatus::none : library.wishes.shown(followKey(handle), said, asked);
 }
 
-bool SocialModel::isBlocked(const std::string& handle) const { return library.wishes.shown(blockKey(handle), false); }
+// No answer of the service tells of it, however new.
+bool SocialModel::isBlocked(const std::string& handle) const {
+  return library.wishes.shown(blockKey(handle), false, 0);
+}
 
 bool SocialModel::hides(const std::string& handle, Wishes::Moment asked) const {
   return isBlocked(handle) || library.wishes.shown(muteKey(handle), false, asked);

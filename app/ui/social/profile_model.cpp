@@ -11,7 +11,7 @@ using model::FollowStatus;
 static void hear(SocialModel& social, const std::string& handle, const WishKey<bool>& key, bool said,
                  Wishes::Moment asked) {
   Wishes& wishes = social.library.wishes;
-  if (wishes.shown(key, false) == said || wishes.shown(key, said, asked) != said) return;  // known, or old
+  if (wishes.shown(key, false, 0) == said || wishes.shown(key, said, asked) != said) return;  // known, or old
   const bool wasHidden = social.hides(handle, 0);
   wishes.settle(key, said);
   if (social.hides(handle, 0) != wasHidden && social.onChange) social.onChange(SocialModel::Change::hiding, handle);

@@ -115,13 +115,14 @@ void TimelineModel::wantToRead(const Id& work) { discover.wantToRead(work); }
 static WishKey<bool> savedKey(const model::QuotedItem& quote) { return {"saved/" + quote.quote_id.text()}; }
 
 bool TimelineModel::isSaved(const TimelineEntry& entry) const {
-  const auto* const quote = kindOf<model::QuotedItem>(row(entry.main_id));
-  return entry.saved || (quote && library.wishes.shown(savedKey(*quote), false));
+  const TimelineRow* const said = row(entry.main_id);
+  const auto* const quote = kindOf<model::QuotedItem>(said);
+  return quote ? library.wishes.shown(savedKey(*quote), entry.saved, said->read) : entry.saved;
 }
 
 void TimelineModel::saveQuote(const TimelineEntry& entry) {
   const auto* const quote = kindOf<model::QuotedItem>(row(entry.main_id));
-  if (!quote || library.wishes.shown(savedKey(*quote), false)) return;
+  if (!quote || isSaved(entry)) return;
   library.wishes.want(
       savedKey(*quote), true,
       {"save the quote", [&client = client_, id = quote->quote_id] { return client.saveQuoteToHighlights(id); },

@@ -34,7 +34,7 @@ TimelinePage timeline_rows(const FeedPage& page, std::uint64_t asked) {
   TimelinePage rows{{}, page.next_cursor};
   for (const FeedItem& item : page.items)
     if (!std::holds_alternative<UnknownItem>(item.kind))
-      rows.items.push_back({item, item.engagement.value_or(Engagement()), asked});
+      rows.items.push_back({item, item.engagement.value_or(Engagement()), asked, asked});
   return rows;
 }
 

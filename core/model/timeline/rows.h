@@ -14,6 +14,7 @@ struct TimelineRow {
   FeedItem item;
   Engagement counts;        // as the service last told them
   std::uint64_t asked = 0;  // the caller's moment of asking for them, so that a later like can be laid over them
+  std::uint64_t read = 0;   // the same of the item
   bool operator==(const TimelineRow&) const = default;
 };
 using TimelinePage = Page<TimelineRow>;

@@ -188,6 +188,10 @@ TEST_F(Cards, AQuoteIsShownWithItsReadersCommentAndCanBeLikedSharedAndSaved) {
   press("Save to my highlights");
   EXPECT_TRUE(says("In your highlights"));
   EXPECT_EQ(fakes.timeline.saved_quotes, std::vector{quoteID});
+  fakes.live.send(TimelineUpdated{.item_id = id(800 + posts), .likes = 7}), rest();
+  EXPECT_TRUE(says("In your highlights")) << "the event tells nothing of it";
+  timeline.load(), rest();  // the highlight was deleted
+  EXPECT_TRUE(page.has("Save to my highlights"));
 }
 
 TEST_F(Cards, TheMenuCopiesReportsAsksBeforeABlockAndHides) {
