@@ -127,7 +127,8 @@ struct PickUp {
     ReadingBoardModel& board = library->get<ReadingBoardModel>();
     const auto reading = std::ranges::find(*board.columns, model::Shelf::reading, &model::BoardColumn::status);
     if (reading == board.columns->end() || reading->cards.empty()) return {};
-    const model::BoardCard& card = reading->cards.front();
+    const model::BoardCard& card =
+        *std::ranges::max_element(reading->cards, {}, &model::BoardCard::last_activity);  // however the board is sorted
     Action update;
     if (library->clients.reading_year && card.in_library) update = [this, card] { updateProgress(*library, card); };
     return PickUpBar{card, reading->cards.size() - 1, [&board, card] { board.openCard(card); }, update,

@@ -63,6 +63,15 @@ TEST_F(Board, ACardTellsHowFarTheReaderIs) {
   EXPECT_EQ(accessibility_label(cards[1]), "Untitled, not in your library");
 }
 
+TEST_F(Board, AnImportIsNoActivity) {
+  book("Emma", "Jane Austen", model::Shelf::reading);
+  clock.advance(std::chrono::hours(24));
+  model::SyncOp status = set_field("shelved_work", Id::random().text(), "reading_status", "reading");
+  status.op_id = Id::random(), status.hlc = model::Hlc{clock.unix_ms(), 0, "api"}.text();
+  cache().apply_remote({&status, 1}, "");
+  EXPECT_EQ(titles(BoardSort::recent_activity), "| Emma, Untitled, | | | | ");
+}
+
 TEST_F(Board, AWorkHasOneCardThatOfTheCopyWhichWasReadLast) {
   const json::Value link = json::Value::Object{{"work_id", Id::random().text()}};
   const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),
