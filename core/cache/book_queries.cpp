@@ -47,6 +47,14 @@ std::vector<model::BookSummary> Cache::books_of_work(const Id& work) const {
                     {work.text()});
 }
 
+std::vector<model::BookSummary> Cache::books_suggested(const Id& work) const {
+  return read_books(*lookups_.lock(),
+                    "WHERE b.id IN (SELECT entity_id FROM fields WHERE field = 'catalog_suggestion' "
+                    "AND json_valid(value) AND json_extract(value, '$.work_id') = ?) AND +b.deleted = 0 "
+                    "ORDER BY b.sort_title, b.id",
+                    {work.text()});
+}
+
 std::vector<Copy> Cache::copies(const Id& work) const {
   std::vector<Copy> copies;
   auto database = lookups_.lock();

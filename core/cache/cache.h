@@ -170,7 +170,8 @@ class Cache {
   // --- book_queries.cpp
   std::optional<model::BookSummary> book(const Id& id) const;
   std::optional<model::EntityState> book_entity(const Id& id) const;
-  std::vector<model::BookSummary> books_of_work(const Id& work) const;  // its copies, by title
+  std::vector<model::BookSummary> books_of_work(const Id& work) const;    // its copies, by title
+  std::vector<model::BookSummary> books_suggested(const Id& work) const;  // to be copies of it
   std::vector<Copy> copies(const Id& work) const;  // the same in short, also hidden ones; or the book of that id
   std::vector<model::BookSummary> books_of_file(std::string_view blake3) const;
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;

@@ -197,6 +197,8 @@ CREATE INDEX IF NOT EXISTS books_links ON books(
   id, deleted, blake3, json_extract(doc, '$.work_id'), json_extract(doc, '$.cover_version')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS book_sets_facet ON book_sets(field, element_fold, element, book_id);
 CREATE INDEX IF NOT EXISTS fields_of_books ON fields(value) WHERE field = 'work_id' OR field = 'book_id';
+CREATE INDEX IF NOT EXISTS suggested_works ON fields(json_extract(value, '$.work_id'))
+  WHERE field = 'catalog_suggestion' AND json_valid(value);
 CREATE INDEX IF NOT EXISTS highlights_newest ON highlights(live, highlighted_at DESC, created_hlc DESC, id, kind);
 CREATE INDEX IF NOT EXISTS highlights_count ON highlights(live, kind, favourite, book_id);
 CREATE INDEX IF NOT EXISTS highlights_unreviewed ON highlights(favourite DESC, created_hlc, id)

@@ -115,6 +115,9 @@ class CoverClient {
   virtual Path coverPath(const core::Id& book, CoverSize) = 0;
   virtual core::Call<Path> fetchCover(core::Id book, CoverSize) = 0;    // nothing: the book has none
   virtual std::optional<core::Id> coverBook(const core::Id& work) = 0;  // the library's copy of a work
+  // To show that the reader has it: also a book whose match with the work is only suggested and waits for their word,
+  // if its names leave no doubt.
+  virtual std::optional<core::Id> ownedBook(const core::Id& work) = 0;
   // The cover of that copy, else the catalog's, which has one size.
   virtual Path workCoverPath(const core::Id& work, CoverSize) = 0;
   virtual core::Call<Path> fetchWorkCover(core::Id work, CoverSize) = 0;

@@ -14,6 +14,7 @@ class FakeCoverClient final : public interface::CoverClient {
   Path coverPath(const core::Id& book, interface::CoverSize size) override { return look_up(files, book, size); }
   core::Call<Path> fetchCover(core::Id book, interface::CoverSize size) override;
   std::optional<core::Id> coverBook(const core::Id& work) override;
+  std::optional<core::Id> ownedBook(const core::Id& work) override { return coverBook(work); }
   Path workCoverPath(const core::Id& work, interface::CoverSize size) override;
   core::Call<Path> fetchWorkCover(core::Id work, interface::CoverSize size) override;
   core::Feed<interface::CoverReady>::Listening onCoverReady(std::function<void(interface::CoverReady)> hear) override;

@@ -19,7 +19,7 @@ ExploreModel::~ExploreModel() = default;
 void ExploreModel::reload() {
   auto now = hits.peek();
   for (model::CatalogHit& hit : now)
-    if (library_copies_) hit.library_book_id = library_copies_->coverBook(hit.work_id);
+    if (library_copies_) hit.library_book_id = library_copies_->ownedBook(hit.work_id);
   hits = std::move(now);
 }
 

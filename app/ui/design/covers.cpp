@@ -135,6 +135,8 @@ std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const {
   return work ? client_.coverBook(work) : std::nullopt;
 }
 
+bool CoverStore::isOwned(const core::Id& work) const { return work && client_.ownedBook(work); }
+
 std::optional<CoverKey> CoverStore::keyOf(const std::optional<core::Id>& book,
                                           const std::optional<core::Id>& work) const {
   if (book) return *book;

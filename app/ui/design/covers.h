@@ -39,6 +39,7 @@ class CoverStore {
   Action want(const CoverKey&, interface::CoverSize, double pixels);
   void dropUnseen();
   std::optional<core::Id> bookOf(const core::Id& work) const;
+  bool isOwned(const core::Id& work) const;  // see CoverClient::ownedBook
   // Of the book, else of the library's copy of the work, else of the work.
   std::optional<CoverKey> keyOf(const std::optional<core::Id>& book, const std::optional<core::Id>& work) const;
 

@@ -54,7 +54,7 @@ std::optional<std::string> DiscoverModel::intro(model::DiscoverPlacement placeme
 
 bool DiscoverModel::isInLibrary(const core::Id& work) const {
   const LibraryModel& library = social.library;
-  return library.covers && library.covers->bookOf(work);
+  return library.covers && library.covers->isOwned(work);
 }
 
 bool DiscoverModel::canWantToRead(const core::Id& work) const {

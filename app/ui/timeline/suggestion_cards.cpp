@@ -1,6 +1,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/social/avatar_stack.h"
 #include "app/ui/timeline/club_cards.h"
+#include "app/ui/timeline/discover_model.h"
 
 namespace app {
 
@@ -64,11 +65,14 @@ static View bookTile(TimelineModel& model, const model::WorkSummary& work, doubl
 }
 
 static View BooksSuggestionView(TimelineModel& model, const model::FeedSuggestionCard& card, const Action& dismiss) {
+  std::vector<model::WorkSummary> works = card.works;  // the service doesn't know of books without a match
+  std::erase_if(works, [&](const model::WorkSummary& work) { return model.discover.isInLibrary(work.id); });
+  if (works.empty()) return {};
   const auto chip = [](const std::string& trait) {
     return CardCaption(trait).padding(Horizontal, 10).padding(Vertical, 4).background(QvlColor::well, capsule());
   };
   const auto tiles = [&](double width) {
-    return ForEach(card.works, [&](const model::WorkSummary& work) { return bookTile(model, work, width); });
+    return ForEach(works, [&](const model::WorkSummary& work) { return bookTile(model, work, width); });
   };
   constexpr Stack row{.gap = 10, .align = Top};
   return VStack({.gap = 16, .align = Leading},

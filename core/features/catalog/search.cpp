@@ -5,9 +5,9 @@
 #include "core/api_client/catalog.h"
 #include "core/base/text.h"
 #include "core/features/asking.h"
+#include "core/features/catalog/work.h"
 #include "core/features/live_search.h"
 #include "core/features/makers.h"
-#include "core/features/reading/reading.h"
 #include "core/interface/catalog.h"
 
 namespace features {
@@ -25,7 +25,7 @@ model::CatalogSearchOutcome catalog_outcome(const service::Account& account, std
                                               : CatalogPhase::no_results;
   model::CatalogSearchOutcome outcome{std::move(query), std::move(hits), cached, more_coming, phase, {}};
   if (is_unreachable) outcome.notice = model::unreachable_notice(!outcome.items.empty());
-  for (model::CatalogHit& hit : outcome.items) hit.library_book_id = standing(account, hit.work_id).copy;
+  for (model::CatalogHit& hit : outcome.items) hit.library_book_id = owned_copy(account, hit.work_id);
   return outcome;
 }
 

@@ -51,4 +51,14 @@ std::vector<model::OwnedCopy> owned_copies(const service::Account& account,
   return copies;
 }
 
+std::optional<Id> owned_copy(const service::Account& account, const Id& work) {
+  if (auto copy = standing(account, work).copy) return copy;
+  for (const model::BookSummary& book : account.cache->books_suggested(work)) {
+    const auto entity = account.cache->book_entity(book.id);
+    const auto suggestion = entity ? core::sync::catalog_suggestion(*entity) : std::nullopt;
+    if (suggestion && MatchIndex({&book, 1}).match(suggestion->title, suggestion->authors).sure()) return book.id;
+  }
+  return {};
+}
+
 }  // namespace features

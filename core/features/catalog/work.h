@@ -19,4 +19,7 @@ std::vector<model::OwnedCopy> owned_copies(const service::Account& account,
                                            const std::vector<model::BookSummary>& books,
                                            std::span<const model::BookSummary> works);
 
+// See CoverClient::ownedBook.
+std::optional<core::Id> owned_copy(const service::Account& account, const core::Id& work);
+
 }  // namespace features

@@ -13,6 +13,7 @@
 #include "core/base/feed.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/features/catalog/work.h"
 #include "core/features/makers.h"
 #include "core/features/reading/reading.h"
 #include "core/formats/cover.h"
@@ -349,6 +350,10 @@ class Covers final : public interface::CoverClient {
 
   std::optional<Id> coverBook(const Id& work) override {
     return context_.now([&](service::Account& account) { return standing(account, work).copy; }).value_or(std::nullopt);
+  }
+
+  std::optional<Id> ownedBook(const Id& work) override {
+    return context_.now([&](service::Account& account) { return owned_copy(account, work); }).value_or(std::nullopt);
   }
 
   Path workCoverPath(const Id& work, CoverSize size) override {

@@ -283,7 +283,10 @@ struct Suggested : Cards {
 };
 
 TEST_F(Suggested, ABookIsWantedOnceAndItsCardCanBePutAside) {
-  suggest(BooksSuggestion{.id = "books", .explanation = "For you", .works = {walden}});
+  const model::BookSummary& owned = fakes.library.books[0];
+  suggest(BooksSuggestion{
+      .id = "books", .explanation = "For you", .works = {walden, {.id = owned.work_id.value(), .title = "Mine"}}});
+  EXPECT_FALSE(page.has("Open Mine"));
   press("Want to read Walden");
   EXPECT_FALSE(page.find("Walden is on Want to read").enabled);
   page.act("Suggestion: For you", "Not Now"), rest();

@@ -59,5 +59,22 @@ TEST(CatalogSearch, MarksWhatIsInTheLibrary) {
   EXPECT_EQ(accessibility_label(outcome.items[1]), "Emma");
 }
 
+TEST(CatalogSearch, MarksABookWhoseMatchWaitsForTheReadersWordWhenItsNamesAreSure) {
+  support::Desk desk;
+  const struct {
+    const char *title, *author;
+    bool is_marked;
+  } cases[] = {{"Emma", "Jane Austen", true}, {"Emma: A Retelling", "Ann Lee", false}};
+  for (const auto& [title, author, is_marked] : cases) {
+    const model::CatalogSuggestion suggestion{Id::random(), Id::random(), 0.8F, "Emma", {"Jane Austen"}};
+    const Id book = desk.add_book({{"title", title},
+                                   {"authors", json::Value::List{json::Value::Object{{"name", author}}}},
+                                   {"catalog_suggestion", json::to_value(suggestion)}});
+    const auto outcome = catalog_outcome(*desk.core.accounts.current(), "emma", {{suggestion.work_id, "Emma"}}, false,
+                                         CatalogAnswer::arrived);
+    EXPECT_EQ(outcome.items[0].library_book_id, is_marked ? std::optional(book) : std::nullopt) << title;
+  }
+}
+
 }  // namespace
 }  // namespace features
