@@ -31,7 +31,11 @@ View NewShelf::body() const {
           .fixed(false, true);
   return VStack(
              {.gap = 16, .align = Leading},
-             {Text("New Smart Shelf").serif(Title2).heading(), named("Name", Field(name.bind()).defaultFocus()),
+             {VStack(
+                  {.gap = 4, .align = Leading},
+                  {Text("New Smart Shelf").serif(Title2).heading(),
+                   Text("It fills itself, and stays on this computer.").font(Callout).color(QvlColor::inkSecondary)}),
+              named("Name", Field(name.bind()).defaultFocus()),
               VStack(
                   {.gap = 6, .align = Leading},
                   {named("Query", Field(query.bind(), {.hint = "author:\"Jane Austen\" tag:fantasy -status:failed"})),
