@@ -31,7 +31,7 @@ ClubPollModel::ClubPollModel(ClubsModel& clubs, Id club)
           [this](core::Result<std::optional<ClubPollData>> answer) { take(std::move(answer)); }) {
   nominating.react([this] {
     note_keeper_.reset();
-    nominationNote = "";
+    nominationNote = "", nominationIssue = "";
     if (nominating.peek())
       note_keeper_.emplace().keep(library(), "nomination/" + clubID.text(), {nominationNote.bind()});
   });
@@ -83,7 +83,13 @@ void ClubPollModel::change(core::Call<ClubPollData> call) {
                                  asked = clubs_.library.wishes.now()](const core::Result<ClubPollData>& answer) {
     const auto model = self.lock();
     if (model) model->isWorking = false;
-    if (!answer) return clubs.social.handle(answer.error());
+    if (!answer) {
+      const core::CoreError& error = answer.error();
+      const bool isRefused = error.category == core::ErrorCategory::conflict && !error.is_profile_required();
+      if (!isRefused || !model || !model->nominating.peek()) return clubs.social.handle(error);
+      model->nominationIssue = readable(error);
+      return model->load();  // another member may have been first
+    }
     clubs.changed(club);
     if (!model) return;
     model->refresh_.cancel();  // its answer is older
@@ -101,7 +107,11 @@ void ClubPollModel::startNominating() {
 }
 
 void ClubPollModel::nominate(const Id& work) {
-  if (*said_ && !isWorking)
+  if (!*said_ || isWorking) return;
+  const auto& all = said_->nominations;
+  const auto known = std::ranges::find(all, work, [](const auto& one) { return one.work.id; });
+  nominationIssue = known == all.end() ? "" : "“" + known->work.title + "” is already in the poll.";
+  if (known == all.end())
     change(clubs_.client.nominateForClubPoll(clubID, said_->id, work, nominationNote, clubs_.social.myHandle()));
 }
 
@@ -215,7 +225,9 @@ struct NominationSheet {
                           .disabled(model->isWorking);  // it has gone out, and what came now would be lost
     const auto issues = model::issues_of(model::clean_nomination_note(*model->nominationNote));
     return FormSheet("Nominate a Book",
-                     {Section("Book", {WorkPicker{*search, choose}},
+                     {Section("Book",
+                              {WorkPicker{*search, choose}, If(!model->nominationIssue->empty(),
+                                                               [&] { return IssueLabel(model->nominationIssue); })},
                               "The book you choose is nominated at once, with the note below."),
                       Section("Why this one? (optional)", {FormField({}, note.label(hint)), IssueOf(issues, "note")})},
                      {Button("Cancel", dismiss, ButtonRole::cancel)})

@@ -22,7 +22,7 @@ class ClubPollModel : public std::enable_shared_from_this<ClubPollModel> {
   Prop<bool> loaded{false}, isWorking{false};
   Prop<std::optional<core::CoreError>> failed{};  // the last load
   Prop<std::shared_ptr<WorkSearch>> nominating{};
-  Prop<std::string> nominationNote{};
+  Prop<std::string> nominationNote{}, nominationIssue{};
   Prop<std::shared_ptr<ClubScheduleModel>> schedule{};
 
   std::optional<model::ClubPollData> poll() const;  // with the reader's newest votes

@@ -67,10 +67,7 @@ void ClubThreadModel::expect() {
 }
 
 void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take) {
-  if (!cursor) {
-    expect();
-    goes_to_end_ = goes_to_end_ || !expected_.empty();
-  }
+  if (!cursor) expect();
   job.run(outbox.clubs.client.clubThread(composer.clubID, composer.threadID, cursor),
           [this, take, cursor, asked = social.library.wishes.now()](Result<model::ClubThreadData> page) {
             if (!page) {
@@ -79,6 +76,7 @@ void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take
               const bool isNews = list.isLoaded.peek();
               if (isNews && !error.is_refusal()) clubs.failed("load the thread", error);
               take(std::unexpected(error));
+              isOpen = list.isLoaded.peek();
               if (isNews && error.is_refusal()) lost(error);  // may end this
               return;
             }
@@ -114,9 +112,9 @@ ShownPosts ClubThreadModel::read(model::ClubThreadData& page, Wishes::Moment ask
 
 void ClubThreadModel::goOn() {
   if (list.isRefreshing.peek()) return;
-  if (list.hasMore.peek()) return goes_to_end_ ? list.more() : void();
-  goes_to_end_ = true;
-  if (expected_.empty()) return;
+  if (list.hasMore.peek() && !isGated()) return list.more();
+  isOpen = true;
+  if (list.hasMore.peek()) return;
   for (const auto& post : std::exchange(expected_, {})) {
     known_.insert(post->id);
     outbox.sent.edit([&](ShownPosts& all) { std::erase(all, post); });

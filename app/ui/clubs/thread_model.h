@@ -14,7 +14,7 @@ namespace app {
 // A key of `library.wishes`: whether the post stands.
 inline WishKey<bool> clubPostKey(const core::Id& post) { return {"club-post/" + post.text()}; }
 
-// One thread of a club, read from its oldest post on.
+// One thread of a club. The service gives it out from the oldest post on, and readers begin at its end.
 class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
  public:
   ClubThreadModel(LibraryModel&, core::Id club, core::Id thread, std::string title);
@@ -23,6 +23,7 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   SocialModel& social;
   ClubComposerModel& composer;
   Prop<std::optional<model::ClubThreadRow>> thread{};
+  Prop<bool> isOpen{false};  // it has been read to its end, or as far as was possible
   Prop<bool> canPost{false}, canModerate{false};
   Prop<std::optional<core::Id>> bookID{};  // the library's copy of the club's book
   Prop<bool> choosingQuote{false};
@@ -44,7 +45,7 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   void watch();  // the page is in sight: it is read, and follows what happens in the thread
   void rest();
   void load();
-  void loadMore();
+  void loadMore();  // after a failure
   void reveal();
   void send();
   void reply(const core::Id& post);
@@ -72,7 +73,6 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   bool hasArrived(const ShownPost& pending) const;
 
   const std::string first_title_;
-  bool goes_to_end_ = false;
   ShownPosts expected_;        // sent before the list was asked for, so it has them or they are gone
   std::set<core::Id> known_;   // own posts that cannot be one that is on its way
   model::Cursor last_cursor_;  // of the page that was read last

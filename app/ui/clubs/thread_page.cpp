@@ -81,11 +81,8 @@ struct ClubThreadContent {
   View body() const {
     const View title = HStack({Text(page->title()).serif(Title).color(QvlColor::ink).heading().fixed(false, true),
                                If(page->thread->locked, [] { return ClubChip("Locked", "lock.fill").fixed(); })});
-    const View more = If(!page->isGated() && page->list.hasMore, [&] {
-      return Button("Load More", [page = page] { page->loadMore(); })
-          .buttonLook(PlainButton)
-          .color(QvlColor::accent)
-          .disabled(page->list.isLoadingMore);
+    const View more = If(!page->isGated() && page->list.hasMore && !page->list.isLoadingMore, [&] {
+      return Button("Load More", [page = page] { page->loadMore(); }).buttonLook(PlainButton).color(QvlColor::accent);
     });
     return VStack({.gap = 16, .align = Leading}, {title, page->isGated() ? gate(page) : cards(page), more})
         .fillWidth(Leading);
@@ -93,7 +90,7 @@ struct ClubThreadContent {
 };
 
 View column(const Thread& page) {
-  if (!page->list.isLoaded)
+  if (!page->isOpen)
     return If(*page->list.error, [&](const core::CoreError& error) {
       return EmptyState("exclamationmark.icloud", "Couldn't load the thread", readable(error),
                         Button("Try Again", [page] { page->load(); }));

@@ -177,12 +177,11 @@ TEST_F(ClubThreads, AnOwnPostStandsOnceThoughItsEventComesBeforeItsAnswer) {
   EXPECT_EQ(bodies(), Titles{"Yes"});
 }
 
-TEST_F(ClubThreads, ARefreshKeepsThePagesReadAndFollowsTheEnd) {
+TEST_F(ClubThreads, ALongOneOpensAtItsEndAndFollowsIt) {
   for (int i = 0; i < 60; ++i) addPost(fakes, general, "Post " + std::to_string(i));
   open(general);
-  EXPECT_TRUE(page->has("Post 19"));
-  page->press("Load More"), rest();
-  EXPECT_FALSE(page->has("Post 39"));  // the reader is not carried past the new page
+  EXPECT_TRUE(page->has("Post 59"));
+  EXPECT_FALSE(page->has("Post 19"));
 
   const int before = fakes.library.asked("clubThread");
   tell(model::ClubChange::progress), tell(model::ClubChange::post, fakes::id(7)), rest();
@@ -191,8 +190,7 @@ TEST_F(ClubThreads, ARefreshKeepsThePagesReadAndFollowsTheEnd) {
   for (int i = 0; i < 51; ++i) tell(model::ClubChange::post, general);
   rest(), fakes.library.release("clubThread");
   loop.until([&] { return !thread->list.isRefreshing.peek(); });
-  EXPECT_EQ(fakes.library.asked("clubThread"), before + 2 * 2);  // one load of two pages, and one more
-  EXPECT_EQ(bodies().size(), 40u);
+  EXPECT_LE(fakes.library.asked("clubThread"), before + 2 + 3);  // its end twice, and all three pages
 
   send("Mine");
   EXPECT_EQ(bodies().size(), 61u);
@@ -205,7 +203,6 @@ TEST_F(ClubThreads, ARefreshKeepsThePagesReadAndFollowsTheEnd) {
 TEST_F(ClubThreads, ANewPostCostsOneRequestAndAChangeOnAnEarlierPageIsSeen) {
   for (int i = 0; i < 50; ++i) addPost(fakes, general, "Post " + std::to_string(i));
   open(general);
-  for (int i = 0; i < 2; ++i) thread->loadMore(), rest();
   const auto requestsFor = [&](int events) {
     const int before = fakes.library.asked("clubThread");
     for (int i = 0; i < events; ++i) tell(model::ClubChange::post, general);
@@ -337,6 +334,14 @@ TEST_F(ClubThreads, ANominationTakesItsNoteAndNoneIsTypedTooLate) {
   fakes.library.release("nominateForClubPoll");
   loop.until([&] { return !poll->isWorking.peek(); });
   EXPECT_EQ(service.page(club).poll->nominations.back().note, "Short.");
+
+  rest(), page->press("Nominate a Book");
+  poll->nominate(fakes::id(910)), rest();
+  EXPECT_TRUE(page->sheet().text().contains("is already in the poll."));
+  fakes.library.errors["nominateForClubPoll"] = {core::ErrorCategory::conflict, "That book is already nominated."};
+  poll->nominate(fakes::id(911)), rest();
+  EXPECT_TRUE(page->sheet().text().contains("That book is already nominated."))  // by another member, just now
+      << page->sheet().text();
 }
 
 TEST_F(ClubThreads, AScheduleThatEndsBeforeItStartsCannotBeSaved) {
