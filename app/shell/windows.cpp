@@ -13,6 +13,7 @@
 #include "app/ui/phone/screens.h"
 #include "app/ui/program/views.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/social/model.h"
 #include "core/base/version.h"
 #include "view/qt/window.h"
 #include "view/tree.h"
@@ -153,6 +154,10 @@ struct Windows::Inside {
 
   LibraryModel* library() const { return root.peek() ? root.peek()->library.peek().get() : nullptr; }
 
+  void reader_is_in_settings(bool now) const {
+    if (library() && library()->clients.social) library()->get<SocialModel>().isInSettings = now;
+  }
+
   // Who looks up in the library what stands in an open book finds it as far as that has been read.
   void show_places() {
     for (auto& [id, reader] : readers) {
@@ -231,7 +236,10 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
   const MainWindow content{all.root, all.widgets, all.problem, updates, [this] { open_settings(); }, all.quit};
   all.main = all.make("main", View(content).environment(logFiles, &all.log), {1100, 760}, {820, 480});
   all.main->setTitle("Quarrendel");
-  new Return(*all.main->widget(), [&all] { all.show_places(); });
+  new Return(*all.main->widget(), [&all] {
+    all.reader_is_in_settings(false);
+    all.show_places();
+  });
   // Who puts the library away reads on, and ends the program with the last book.
   all.main->onClose([&all] { all.readers.empty() ? all.quit() : all.main->widget()->hide(); });
 }
@@ -305,10 +313,14 @@ void Windows::open_settings() {
     const std::string version = std::string(core::program_version) + " (" + std::string(program_build) + ")";
     const SettingsWindow content{*root, all.log, UpdateSettings{all.updates, version},
                                  If(all.widgets, [](WidgetRefresher& widgets) { return WidgetSettings{widgets}; })};
-    const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
+    const auto close = [&all] {
+      all.reader_is_in_settings(false);
+      all.remove("settings", std::move(all.settings));
+    };
     all.settings = all.make("settings", View(content).shortcut("Ctrl+W", close).shortcut("Escape", close), {560, 680});
     all.settings->setTitle("Settings");
     all.settings->onClose(close);
+    new Return(*all.settings->widget(), [&all] { all.reader_is_in_settings(true); });
   }
   all.settings->show();
 }

@@ -115,7 +115,7 @@ View ReadingProfileSettings::body() const {
   const View form = Form(sections)
                         .task(std::pair(*social.profileState, *library.sync.returns), [&data] { data.load(); })
                         .onDisappear([&import] { import.closeIn(ImportModel::Window::settings); });
-  return WithSocialErrors(social, WithImportSheet(import, ImportModel::Window::settings, form))
+  return WithSocialErrors(social, WithImportSheet(import, ImportModel::Window::settings, form), true)
       .environment(covers, library.covers.get());
 }
 

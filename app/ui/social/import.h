@@ -6,8 +6,8 @@ namespace app {
 // import.cpp: `content` with the import's sheet, while that is shown in this window.
 View WithImportSheet(ImportModel&, ImportModel::Window, const View& content);
 
-// sheets.cpp: what SocialModel::handle shows, for a window without SocialSheets
-View WithSocialErrors(SocialModel&, const View& content);
+// sheets.cpp: what SocialModel::handle shows, while the reader is in this window
+View WithSocialErrors(SocialModel&, const View& content, bool inSettings);
 
 // import_rows.cpp
 struct ImportRows {  // a section of the sheet

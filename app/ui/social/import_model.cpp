@@ -76,7 +76,7 @@ void ImportModel::readFile() {
 }
 
 void ImportModel::upload() {
-  if (!canUpload()) return;
+  if (!canUpload() || !social.requireProfile([this] { upload(); })) return;
   looking_.cancel();
   step = Step::uploading;
   isWorking = true;

@@ -61,6 +61,8 @@ class SocialModel final : public AccountModel {
   void afterProfile(Action);  // also waits until it is known whether there is one
 
   // --- What SocialSheets shows
+  // The reader is in that window, so the profile's form and errors come up there, and only there.
+  Prop<bool> isInSettings{false};
   FormPlace<ProfileFormModel> profileForm{};
   FormPlace<ReportModel> reportForm{};
   Prop<std::optional<std::string>> confirmBlock{};  // a handle; set it to ask

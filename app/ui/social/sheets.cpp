@@ -23,11 +23,15 @@ static Binding<bool> whileThere(Prop<std::optional<T>>& thing) {
   return {[&thing] { return bool(thing); }, [&thing](bool) { thing = std::nullopt; }};
 }
 
-View WithSocialErrors(SocialModel& social, const View& content) {
-  return content
-      .sheet(social.profileForm.bind(), [&social](const auto& form) { return CreateProfileView{social, form}; },
-             {.width = 460})
-      .alert(whileThere(social.lastError), [&error = social.lastError] {
+View WithSocialErrors(SocialModel& social, const View& content, bool inSettings) {
+  const auto isHere = [&social, inSettings] { return social.isInSettings == inSettings; };
+  const Binding<std::shared_ptr<ProfileFormModel>> form{
+      [&social, isHere] { return isHere() ? social.profileForm.get() : nullptr; },
+      [&social](const auto& shown) { social.profileForm = shown; }};
+  const Binding<bool> error{[&social, isHere] { return isHere() && *social.lastError; },
+                            [&social](bool) { social.lastError = std::nullopt; }};
+  return content.sheet(form, [&social](const auto& shown) { return CreateProfileView{social, shown}; }, {.width = 460})
+      .alert(error, [&error = social.lastError] {
         return Alert{.title = "Something went wrong", .message = error ? readable(**error) : ""};
       });
 }
@@ -39,7 +43,7 @@ View SocialSheets::body() const {
               .sheet(social.library.get<Conversations>().sheet.bind(), CommentsView, {.width = 540, .height = 600});
     all = WithImportSheet(social.library.get<ImportModel>(), ImportModel::Window::library, all);
   }
-  return WithSocialErrors(social, all)
+  return WithSocialErrors(social, all, false)
       .sheet(social.reportForm.bind(), [](const auto& report) { return ReportView{report}; }, {.width = 460})
       .alert(whileThere(social.confirmBlock), [&social = social] { return blockQuestion(social); })
       .environment(avatars, &social.avatars);

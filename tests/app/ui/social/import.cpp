@@ -36,7 +36,10 @@ struct History : Screen {
   }
   void rest() { settle(page), settle(settings), settle(page); }
   static Probe& front(Probe& window) { return window.hasSheet() ? window.sheet() : window; }
-  void press(Probe& window, const std::string& name) { front(window).press(name), rest(); }
+  void press(Probe& window, const std::string& name) {
+    import.social.isInSettings = &window == &settings;
+    front(window).press(name), rest();
+  }
   static bool says(Probe& window, const std::string& text) { return front(window).text().contains(text); }
   void choose(const std::string& path) { computer.desktop.files = {path}, import.chooseFile(), rest(); }
   void hear(ImportState state) {
@@ -69,6 +72,19 @@ TEST_F(History, TheFileIsJudgedBeforeItIsSentAndStaysWhenSendingFails) {
   EXPECT_TRUE(says(page, "Starting your import…"));
   press(page, "Show Import");
   EXPECT_TRUE(says(page, "Landing now"));
+}
+
+TEST_F(History, ItGoesOnWithTheProfileThatIsMadeForItInTheSameWindow) {
+  fakes.social.me.reset();
+  import.social.loadMe(), rest();
+  fakes.library.hold("followImport");
+  press(settings, "Import from Goodreads or StoryGraph…");
+  choose("/a.csv");
+  press(settings, "Import");
+  EXPECT_FALSE(page.hasSheet());
+  settings.sheet().type("Handle", "ada").type("Display name", "Ada");
+  press(settings, "Save");
+  EXPECT_TRUE(says(settings, "Landing now")) << settings.text();
 }
 
 TEST_F(History, AnImportOfWhichOnlyTheAnswerWasLostIsFollowed) {
