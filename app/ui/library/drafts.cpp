@@ -82,7 +82,7 @@ void Drafts::store(bool keeps) {
 }
 
 void forgetDrafts(LibraryModel& library) {
-  if (!library.get<Posts>().isWaiting()) library.get<Drafts>().forget();
+  if (library.account.isReady() && !library.get<Posts>().isWaiting()) library.get<Drafts>().forget();
 }
 
 DraftKeeper::~DraftKeeper() {

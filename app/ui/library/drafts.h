@@ -52,7 +52,7 @@ class DraftKeeper {
 };
 
 // Before the reader leaves, when every form was asked about: what still stands in one is sent or given up, though its
-// sheet has yet to go. While a text is on its way, all are kept.
+// sheet has yet to go. While a text is on its way, or after a sign-in that ended by itself, all are kept.
 void forgetDrafts(LibraryModel&);
 
 }  // namespace app

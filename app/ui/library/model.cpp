@@ -158,8 +158,10 @@ void LibraryModel::closeReaders(Action saved) {
 
 // --- Leaving
 
-// What is on its way may be refused, and then its form asks.
+// What is on its way may be refused, and then its form asks. After a sign-in that ended by itself no form can be
+// reached: what stands in them waits for their reader.
 void LibraryModel::save(std::function<void(bool)> then) {
+  if (!account.isReady()) return keep(), saveRest(then);
   const auto saved = [this, then](bool mayLeave) {
     if (mayLeave) forgetDrafts(*this);
     then(mayLeave);
@@ -170,11 +172,12 @@ void LibraryModel::save(std::function<void(bool)> then) {
 // One after the other, since each may ask the reader.
 void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
   if (model == models_.size())
-    return editing.leave([this, then](bool mayLeave) {
-      if (!mayLeave) return then(false);
-      imports.leave([this, then](bool mayLeave) { mayLeave ? sendWishes(then) : then(false); });
-    });
+    return editing.leave([this, then](bool mayLeave) { mayLeave ? saveRest(then) : then(false); });
   models_[model]->save([this, model, then](bool mayLeave) { mayLeave ? saveFrom(model + 1, then) : then(false); });
+}
+
+void LibraryModel::saveRest(std::function<void(bool)> then) {
+  imports.leave([this, then](bool mayLeave) { mayLeave ? sendWishes(then) : then(false); });
 }
 
 void LibraryModel::sendWishes(std::function<void(bool)> then) {

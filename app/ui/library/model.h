@@ -131,6 +131,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
 
  private:
   void saveFrom(std::size_t model, std::function<void(bool)> then);
+  void saveRest(std::function<void(bool)> then);    // but for what was typed
   void sendWishes(std::function<void(bool)> then);  // or asks about what the service doesn't take
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved

@@ -2,6 +2,7 @@
 
 #include "app/ui/library/leave_question.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/social/lists_model.h"
 #include "app/ui/social/model.h"
 #include "app/ui/social/report.h"
 #include "core/model/account/session.h"
@@ -249,24 +250,26 @@ TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
   EXPECT_EQ(library.browse.selectedBooks, Ids{book(1)});
 }
 
-TEST_F(AccountChange, AnEditIsAskedAboutAlsoWhenTheSignInHasEndedByItself) {
+TEST_F(AccountChange, WhatIsHalfWrittenWaitsForItsReaderWhoQuitsAfterTheSignInHasEnded) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });  // can't be saved
+  library.get<Lists>().edit({}), settle(*window);
+  window->sheet().type("Description", "It begins");
   endSignIn();
-  std::vector<bool> answers;
-  const auto quit = [&] {
-    root.quit([&](bool may_quit) { answers.push_back(may_quit); });
-    settle(*window);
-  };
-  quit();
-  window->sheet().press("Keep Editing");
+  bool has_quit = false;
+  root.quit([&](bool may_quit) { has_quit = may_quit; });
   settle(*window);
-  EXPECT_EQ(answers, std::vector{false});
-  quit();
-  quit();  // who asked before is told, too
-  window->sheet().press("Discard Changes");
-  settle(*window);
-  EXPECT_EQ(answers, (std::vector{false, false, true}));
+  EXPECT_FALSE(window->hasSheet()) << "nobody could reach the forms: " << window->sheet().text();
+  loop.until([&] { return has_quit; });
+
+  fakes.core.is_signed_in = true;
+  AppModel next(fakes.clients(), computer.surroundings());
+  LibraryModel& again = *next.library.peek();
+  again.navigation.goTo({}), loop.run_steps();
+  again.browse.selectedBooks = Ids{book(1)};
+  EXPECT_EQ(again.editing.editor->draft->title, "");
+  again.get<Lists>().edit({});
+  EXPECT_EQ(again.get<Lists>().editor.peek()->description, "It begins");
 }
 
 TEST_F(AccountChange, AnEmptyLibraryIsNotAnnouncedBeforeItWasRead) {
