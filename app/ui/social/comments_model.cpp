@@ -53,7 +53,11 @@ CommentsModel::Unposted CommentsModel::unposted() const {
     all.push_back({comment});
     if (parent) all.back().push_back(*parent);
   };
-  if (hasInput()) add({.id = reviewID, .review_id = reviewID, .body = draft}, replyingTo);
+  if (hasInput()) {
+    Comment typed{.id = reviewID, .review_id = reviewID, .parent_id = idOf(replyingTo), .body = draft};
+    if (const auto sent = keys_.find(wordsOf(typed)); sent != keys_.end()) typed.id = sent->second;
+    add(typed, replyingTo);
+  }
   for (const Own& own : *own_)
     if (own.delivery != Delivery::posted) add(own.comment, own.parent);
   return all;
@@ -141,12 +145,23 @@ void CommentsModel::take(core::Result<model::Review> fresh) {
 
 // A comment of the reader's stays until it has been read back, which may be pages later.
 void CommentsModel::refreshed() {
+  for (const Comment& comment : comments.rows.peek())
+    if (social.isMe(comment.author.handle)) arrived(wordsOf(comment));
   if (sought) reveal = std::exchange(sought, {}).text();
   own_.edit([&](std::vector<Own>& all) {
     std::erase_if(all, [&](const Own& own) {
       return own.delivery == Delivery::posted && own.postedAt <= asking_ && !comments.hasMore.peek();
     });
   });
+}
+
+// It was sent, only the answer was lost.
+void CommentsModel::arrived(const Words& words) {
+  const auto sent = keys_.find(words);
+  if (sent == keys_.end() || isSending(sent->second)) return;
+  discard(sent->second);
+  keys_.erase(sent);
+  if (words == typedWords()) discardDraft();
 }
 
 void CommentsModel::counted(int change) {
@@ -158,6 +173,13 @@ void CommentsModel::counted(int change) {
 
 CommentsModel::Words CommentsModel::wordsOf(const Comment& comment) {
   return {model::normalize_post(comment.body), comment.parent_id};
+}
+
+CommentsModel::Words CommentsModel::typedWords() const { return {model::normalize_post(*draft), idOf(replyingTo)}; }
+
+bool CommentsModel::isSending(const core::Id& id) const {
+  return std::ranges::any_of(*own_,
+                             [&](const Own& one) { return one.comment.id == id && one.delivery == Delivery::sending; });
 }
 
 void CommentsModel::post() {
@@ -218,10 +240,8 @@ void CommentsModel::failed(Own own, const core::CoreError& error) {
 // Sends that text, wherever it is by now and whatever has been typed since.
 void CommentsModel::retry(const Own& own) {
   const auto key = keys_.find(wordsOf(own.comment));
-  const bool isSending = std::ranges::any_of(
-      *own_, [&](const Own& one) { return one.comment.id == own.comment.id && one.delivery == Delivery::sending; });
-  if (key == keys_.end() || key->second != own.comment.id || isSending) return;
-  if (key->first == Words(model::normalize_post(*draft), idOf(replyingTo))) discardDraft();
+  if (key == keys_.end() || key->second != own.comment.id || isSending(own.comment.id)) return;
+  if (key->first == typedWords()) discardDraft();
   send(own);
 }
 

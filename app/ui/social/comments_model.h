@@ -67,6 +67,9 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   };
   using Words = std::pair<std::string, std::optional<core::Id>>;  // text and parent, as they are sent
   static Words wordsOf(const model::Comment&);
+  Words typedWords() const;
+  bool isSending(const core::Id&) const;
+  void arrived(const Words&);
 
   using Unposted = std::vector<std::vector<model::Comment>>;  // each with what it answers
   Unposted unposted() const;

@@ -28,7 +28,7 @@ ReviewComposerModel::ReviewComposerModel(std::shared_ptr<WorkPageModel> of)
 std::vector<model::CreateReview> ReviewComposerModel::written() const {
   const model::Review before = opened_.value_or(model::Review());
   if (*body == before.body && *spoiler == before.spoiler) return {};
-  return {{.body = before.body, .spoiler = before.spoiler},
+  return {{.body = before.body, .spoiler = before.spoiler, .half_stars = first_rating_},
           {.body = body, .spoiler = spoiler, .audience = audience, .half_stars = *halfStars}};
 }
 
@@ -39,7 +39,8 @@ void ReviewComposerModel::restore(const std::vector<model::CreateReview>& both) 
       mine = core::merged(both[0], both[1], now, &Draft::body, &Draft::spoiler);
   is_overtaken_ = opened_ && both[0].body != now.body;
   body = mine.body, spoiler = mine.spoiler, audience = mine.audience;
-  halfStars = mine.half_stars.transform([](std::int64_t stars) { return std::uint8_t(stars); });
+  const auto seen = both[0].half_stars, stars = both[1].half_stars;
+  if (seen == first_rating_) halfStars = stars.transform([](std::int64_t each) { return std::uint8_t(each); });
 }
 
 std::optional<model::Review> ReviewComposerModel::editing() const { return is_overtaken_ ? page->myReview() : opened_; }

@@ -113,6 +113,18 @@ TEST_F(HalfWritten, TextsAreThereAgainAfterACrashUntilTheyAreGivenUp) {
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
 }
 
+TEST_F(HalfWritten, AReviewComesBackWithoutStarsThatAreOlderThanTheRating) {
+  open(library).review->body = "It begins";
+  library.get<Reviews>().composer.peek()->halfStars = 8;
+  pause();
+  fakes.social.ratings[fakes::id(900)] = {.half_stars = 4};
+  AppModel next(fakes.clients(), computer.surroundings());
+  const auto page = next.library.peek()->get<Reviews>().page(fakes::id(900));
+  page->load(), loop.run_steps();
+  const auto review = open(*next.library.peek()).review;
+  EXPECT_EQ(*review->body + std::to_string(review->halfStars.peek().value_or(0)), "It begins4");
+}
+
 TEST_F(HalfWritten, WhatIsGivenUpWhileItIsBeingStoredDoesNotComeBack) {
   fakes.library.hold("keepDraft");
   const Forms forms = open(library);
@@ -149,6 +161,8 @@ TEST_F(HalfWritten, WhatIsSentOrGivenUpAsTheReaderLeavesDoesNotComeBack) {
 }
 
 TEST_F(HalfWritten, ACommentWhoseAnswerWasLostIsSentUnderItsOldKey) {
+  fakes.social.reviews = {{.id = fakes::id(500), .author = {"ann", "Ann"}, .comments_enabled = true}};
+  fakes.library.errors["postComment"] = {core::ErrorCategory::unavailable, "The service is away."};
   fakes.library.hold("postComment");
   const Forms before = open(library);
   before.comments->draft = "Because", before.comments->post();
@@ -157,11 +171,21 @@ TEST_F(HalfWritten, ACommentWhoseAnswerWasLostIsSentUnderItsOldKey) {
 
   AppModel next(fakes.clients(), computer.surroundings());
   loop.run_steps();
-  const auto rows = open(*next.library.peek()).comments->rows();
+  const auto thread = open(*next.library.peek()).comments;
+  const auto rows = thread->rows();
   ASSERT_EQ(rows.size(), 1u);
   EXPECT_EQ(rows[0].comment.id, key);
   EXPECT_EQ(rows[0].delivery, Delivery::failed);
+
   fakes.library.release("postComment");
+  fakes.library.errors.clear();
+  fakes.community.loses_answers = true;
+  thread->tryAgain(key), loop.run_steps();
+  EXPECT_EQ(thread->draft, "Because");
+  thread->social.loadMe(), loop.run_steps();
+  thread->load(), loop.run_steps();
+  EXPECT_FALSE(thread->holdsText()) << "it stands in the thread";
+  EXPECT_EQ(thread->rows().size(), 1u);
 }
 
 }  // namespace

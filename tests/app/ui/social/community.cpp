@@ -98,6 +98,7 @@ TEST_F(CommunityCrossings, EachCommentArrivesOnceOrStaysOrIsGivenUp) {
       const bool isShown =
           thread->draft == text || std::ranges::count(rows, text, [](const ThreadRow& r) { return r.comment.body; });
       ASSERT_LE(times, 1) << text;
+      ASSERT_FALSE(times && thread->draft == text) << "in the thread and in the field: " << text;
       ASSERT_TRUE(isShown || (times == 0 && givenUp.contains(text))) << text;
     }
     ASSERT_EQ(std::size_t(std::ranges::count(rows, Delivery::posted, &ThreadRow::delivery)), atService.size());
