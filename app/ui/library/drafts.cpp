@@ -27,6 +27,11 @@ class Drafts final : public AccountModel {
     std::erase(forms_, &form);
     changed(form.name_);
   }
+  void leave(const DraftKeeper& form) {
+    changed_.insert(form.name_);
+    store();
+    std::erase(forms_, &form);
+  }
   void changed(const std::string& name) {
     changed_.insert(name);
     if (!typing_.isRunning()) typing_.start(DraftKeeper::pause, [this] { store(); });
@@ -87,6 +92,10 @@ void forgetDrafts(LibraryModel& library) {
 
 DraftKeeper::~DraftKeeper() {
   if (drafts_) drafts_->end(*this);
+}
+
+void DraftKeeper::leave() {
+  if (Drafts* const drafts = std::exchange(drafts_, nullptr)) drafts->leave(*this);
 }
 
 std::string DraftKeeper::begin(LibraryModel& library, const std::string& name) {

@@ -21,6 +21,7 @@ class DraftKeeper {
   static constexpr std::chrono::milliseconds pause{300};  // from the first change that isn't on disk
   DraftKeeper() = default;
   ~DraftKeeper();
+  void leave();  // what stands in the form waits for the next one of its name
 
   // Of these texts, those that are not as `before` gives them; without it, those that are not empty.
   using Texts = std::vector<std::string>;
@@ -37,6 +38,7 @@ class DraftKeeper {
       const auto all = written();
       return all.empty() ? std::string() : json::encode(all);
     });
+    if (!left.empty() && written().empty()) changed();  // it has been saved or sent since
   }
 
  private:

@@ -4,6 +4,7 @@
 
 #include "app/ui/library/model.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/json/codec.h"
 
 namespace app {
@@ -27,6 +28,12 @@ bool MetadataEditor::isDirty() const {
          !core::trim(*newAuthor).empty();
 }
 
+bool MetadataEditor::isTyped() const {
+  const Form now = of(typed);
+  return now.input != original_ || !std::ranges::is_permutation(now.tags, book->metadata.tags) ||
+         !core::trim(*newTag).empty() || !core::trim(*newAuthor).empty();
+}
+
 std::optional<std::string> MetadataEditor::issue(std::string_view field) const {
   for (const core::FieldIssue& issue : *issues)
     if (issue.field == field || issue.field.starts_with(std::string(field) + '[')) return issue.message;
@@ -39,8 +46,30 @@ void MetadataEditor::reset(const model::BookSummary& now) {
   draft = original_;
   tags = now.metadata.tags;
   newTag = "", newAuthor = "";
+  left_ = std::nullopt;
   issues = std::vector<core::FieldIssue>();
   error = std::nullopt;
+}
+
+static std::string textOf(const model::MetadataInput& input, std::string_view field) {
+  using Input = model::MetadataInput;
+  if (field == "title") return input.title;
+  if (field == "authors") return core::joined(input.authors);
+  const std::pair<std::string_view, std::optional<std::string> Input::*> others[] = {
+      {"series", &Input::series},
+      {"publisher", &Input::publisher},
+      {"published", &Input::published},
+      {"language", &Input::language},
+      {"description", &Input::description}};
+  for (const auto& [name, member] : others)
+    if (name == field) return (input.*member).value_or("");
+  return "";
+}
+
+std::optional<std::string> MetadataEditor::storedBelow(std::string_view field) const {
+  if (!*left_) return {};
+  const std::string shown = textOf(draft, field), stored = textOf(original_, field);
+  return shown == textOf((*left_)->input, field) && shown != stored ? std::optional(stored) : std::nullopt;
 }
 
 // Tags that came or went elsewhere, among those of the reader.
@@ -52,6 +81,11 @@ static std::vector<std::string> merged(std::vector<std::string> mine, const std:
   for (const std::string& tag : now)
     if (!in(before, tag) && !in(mine, tag)) mine.push_back(tag);
   return mine;
+}
+
+MetadataEditor::Form MetadataEditor::of(Part part) const {
+  if (part == all || !*left_) return {draft, tags};
+  return {model::merged(draft, (*left_)->input, original_), merged(tags, (*left_)->tags, book->metadata.tags)};
 }
 
 // What was being added counts as added.
@@ -72,6 +106,7 @@ void MetadataEditor::restore(const std::vector<model::BookMetadata>& both) {
   };
   tags = merged(both[1].tags, both[0].tags, tags.peek());
   draft = model::merged(input(both[1]), input(both[0]), original_);
+  left_ = Form{draft, tags};
 }
 
 void MetadataEditor::merge(const model::BookSummary& now) {
@@ -84,7 +119,7 @@ void MetadataEditor::merge(const model::BookSummary& now) {
   draft = std::move(mine);
 }
 
-void MetadataEditor::save(std::function<void(bool)> ended) {
+void MetadataEditor::save(std::function<void(bool)> ended, Part part) {
   const auto add = [](Prop<std::string>& typed, std::vector<std::string> list) {
     const std::string text(core::trim(typed.peek()));
     if (!text.empty() && !std::ranges::count(list, text)) list.push_back(text);
@@ -94,11 +129,13 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
   // The whole form goes out, so it must know what other devices have done.
   if (const auto now = core_.book(book.peek().id)) merge(*now);
   tags = add(newTag, tags.peek());
-  model::MetadataInput input = draft.peek();
-  input.authors = add(newAuthor, input.authors);
-  draft = input;
-  issues = model::validate_metadata(input, original_);
-  if (!issues.peek().empty()) return ended(false);
+  model::MetadataInput whole = draft.peek();
+  whole.authors = add(newAuthor, whole.authors);
+  draft = whole;
+  issues = model::validate_metadata(whole, original_);
+  if (part == all) left_ = std::nullopt;
+  const auto& [input, edited] = of(part);
+  if (!model::validate_metadata(input, original_).empty()) return ended(false);
 
   const auto failed = [this, ended](const core::CoreError& why) {
     isSaving = false;
@@ -108,13 +145,13 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
     }
     ended(false);
   };
-  const auto done = [this, ended] {
+  const auto done = [this, ended, sent = Form{draft, tags}] {
+    if (left_.peek()) left_ = sent;  // the rest of it
     isSaving = false;
     error = std::nullopt;
     ended(true);
   };
   const auto saveTags = [=, this] {
-    const std::vector<std::string> edited = tags.peek();
     if (edited == book.peek().metadata.tags) return done();
     job_.run(core_.replaceTags(book.peek().id, edited), [=, this](const core::Result<model::BookSummary>& saved) {
       if (!saved) return failed(saved.error());
@@ -134,13 +171,14 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
 }
 
 // Not while a save is on its way either: it may hold what the reader has taken back since.
-static bool isStored(const MetadataEditor& editor) { return !editor.isDirty() && !editor.isSaving.peek(); }
+static bool isStored(const MetadataEditor& editor) { return !editor.isTyped() && !editor.isSaving.peek(); }
 
 void Editing::follow() {
   const auto now = library_.browse.selectedBook();
-  const MetadataEditor* const before = editor.peek().get();
+  MetadataEditor* const before = editor.peek().get();
   if (is_staying_ || (before && now && before->book.peek().id == now->id)) return;
-  if (before && !isStored(*before)) return save();
+  if (before && !isStored(*before)) return save(MetadataEditor::typed);
+  if (before) before->leave();
   unsavedEdits = std::nullopt;
   editor = now ? std::make_shared<MetadataEditor>(library_, *now, "book") : nullptr;
 }
@@ -156,12 +194,14 @@ void Editing::editDetails(const core::Id& book) {
   library_.navigation.showInspector = true;
 }
 
-void Editing::save() {
+void Editing::save(MetadataEditor::Part part) {
   MetadataEditor* const now = editor.peek().get();
   if (!now || now->isSaving.peek()) return;
-  now->save([this, now](bool saved) {
-    if (editor.peek().get() == now) stored(saved);  // else it was dropped, and only its form still stands
-  });
+  now->save(
+      [this, now](bool saved) {
+        if (editor.peek().get() == now) stored(saved);  // else it was dropped, and only its form still stands
+      },
+      part);
 }
 
 // What comes next depends on where the reader is by now.
@@ -217,7 +257,8 @@ void Editing::drop(const std::vector<core::Id>& books) {
 void Editing::leave(std::function<void(bool)> then) {
   goOn(false);  // who asked before is not waited for any more
   leaving_ = std::move(then);
-  if (editor.peek() && !isStored(*editor.peek())) return save();
+  if (editor.peek() && !isStored(*editor.peek())) return save(MetadataEditor::typed);
+  if (editor.peek()) editor.peek()->leave();
   editor = nullptr;
   goOn(true);
 }

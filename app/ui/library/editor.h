@@ -30,19 +30,31 @@ class MetadataEditor {
   Prop<bool> isSaving{false};
 
   bool isDirty() const;
+  // Without what an earlier run of the program left here: that is only shown, until the reader changes or saves it.
+  bool isTyped() const;
   std::optional<std::string> issue(std::string_view field) const;
+  std::optional<std::string> storedBelow(std::string_view field) const;  // where the form shows what was left there
   void reset(const model::BookSummary&);
   void revert() { reset(book.peek()); }
   void merge(const model::BookSummary&);  // what the reader has not touched takes the new values
-  void save(std::function<void(bool saved)> ended);
+  enum Part : std::uint8_t { all, typed };
+  void save(std::function<void(bool saved)> ended, Part = all);
+  void leave() { keeper_.leave(); }  // what is not saved waits for the next form
 
  private:
+  struct Form {
+    model::MetadataInput input;
+    std::vector<std::string> tags;
+    bool operator==(const Form&) const = default;
+  };
+  Form of(Part) const;
   // The book as the reader saw it, and what they made of it; nothing while they are the same.
   std::vector<model::BookMetadata> written() const;
   void restore(const std::vector<model::BookMetadata>&);
 
   interface::CoreClient& core_;
   model::MetadataInput original_;
+  Prop<std::optional<Form>> left_{};  // as it was restored
   DraftKeeper keeper_;
   Job job_;
 };
@@ -55,10 +67,10 @@ class Editing {
   Prop<std::shared_ptr<MetadataEditor>> editor{};          // null: not one book is selected
   Prop<std::optional<model::BookSummary>> unsavedEdits{};  // of a book that was left and could not be saved: asks
 
-  void follow();                      // the selection: saves what is left behind
+  void follow();                      // the selection: saves what was typed to the book that is left
   void refresh();                     // the list has been read again
   void editDetails(const core::Id&);  // selects the book and shows the inspector
-  void save();
+  void save(MetadataEditor::Part = MetadataEditor::all);
   void discardUnsavedEdits();
   void returnToUnsavedEdits();                    // shows the book first, wherever the reader has gone
   void drop(const std::vector<core::Id>& books);  // with what was typed: they are deleted

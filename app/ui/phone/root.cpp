@@ -131,7 +131,7 @@ View PhoneTabsView(LibraryModel& library) {
   const Binding<bool> editing{[&library] { return *library.navigation.showInspector; },
                               [&library](bool shown) {
                                 const auto& editor = library.editing.editor.peek();
-                                if (!shown && editor && editor->isDirty()) library.editing.save();
+                                if (!shown && editor && editor->isTyped()) library.editing.save(MetadataEditor::typed);
                                 library.navigation.showInspector = shown;
                               }};
   const auto bar = [&library] { return Group({Divider(), TabBar{*library.navigation.phone}}); };

@@ -105,7 +105,8 @@ bool AppModel::isAsking() const {
 // Before anything is asked: nobody may be there to answer, and the session not wait.
 static void store(LibraryModel& library) {
   library.keep();
-  if (const auto& editor = library.editing.editor.peek(); editor && editor->isDirty()) library.editing.save();
+  if (const auto& editor = library.editing.editor.peek(); editor && editor->isTyped())
+    library.editing.save(MetadataEditor::typed);
   for (const auto& [book, reader] : std::map(library.readers())) reader->endEditing();
 }
 

@@ -52,7 +52,12 @@ static View field(const MetadataEditor& editor, const View& caption, std::string
                   std::string_view otherKey = {}) {
   auto issue = editor.issue(key);
   if (!issue && !otherKey.empty()) issue = editor.issue(otherKey);
-  return VStack({.gap = 4, .align = Leading}, {FormField(caption, control), If(issue, IssueLabel)})
+  const auto below = editor.storedBelow(key);
+  const View left = If(below, [](const std::string& stored) {
+    const std::string now = stored.empty() ? "" : " Your library has “" + std::string(core::cut(stored, 200)) + "”.";
+    return Text("Not saved yet." + now).font(Caption).color(QvlColor::inkSecondary);
+  });
+  return VStack({.gap = 4, .align = Leading}, {FormField(caption, control), left, If(issue, IssueLabel)})
       .padding(Vertical, 4);
 }
 

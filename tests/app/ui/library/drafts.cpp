@@ -113,6 +113,34 @@ TEST_F(HalfWritten, TextsAreThereAgainAfterACrashUntilTheyAreGivenUp) {
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
 }
 
+TEST_F(HalfWritten, WhatWasLeftInABooksFormIsOnlyShownUntilTheReaderTouchesIt) {
+  const auto title = [this] { return fakes.library.books[0].metadata.title; };
+  open(library).details->draft.edit([](auto& draft) { draft.title = "Notes fr"; });
+  pause();
+  fakes.library.books[0].metadata.title = "Notes, second edition";  // on another computer
+  AppModel next(fakes.clients(), computer.surroundings());
+  Probe window(LibraryWindow{next}, {1200, 900});
+  LibraryModel& there = *next.library.peek();
+  there.navigation.goTo({}), there.navigation.showInspector = true, settle(window);
+  const auto select = [&](int number) {
+    there.browse.selectedBooks = Ids{book(number)}, settle(window), pause(), settle(window);
+    return there.editing.editor.peek();
+  };
+  for (const char* tag : {"", "lent"}) {
+    const auto form = select(1);
+    EXPECT_EQ(form->draft->title, "Notes fr");
+    EXPECT_TRUE(window.text().contains("Your library has “Notes, second edition”."));
+    form->newTag = tag;
+    select(2);
+    EXPECT_EQ(title(), "Notes, second edition");
+  }
+  EXPECT_EQ(fakes.library.books[0].metadata.tags, (std::vector<std::string>{"sea", "lent"}));
+  select(1)->draft.edit([](auto& draft) { draft.title = "Notes from the Allotment"; });
+  select(2);
+  EXPECT_EQ(title(), "Notes from the Allotment");
+  EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
+}
+
 TEST_F(HalfWritten, AReviewComesBackWithoutStarsThatAreOlderThanTheRating) {
   open(library).review->body = "It begins";
   library.get<Reviews>().composer.peek()->halfStars = 8;
