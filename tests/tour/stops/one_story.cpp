@@ -42,7 +42,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.readers.plug("kobo");
   tour.wait_for("Highlights: 1 new").select("All Highlights").select("It had rained").picture("marked");
   tour.press("Open Book").press("read-book").window("The Sign of the Four").wait_for("A Watch and a Wet");
-  tour.picture("painted").key("PageDown").key("Ctrl+W");
+  tour.picture("painted").press("Contents").press("The Third Pillar").wait_for("The Third Pillar · ").key("Ctrl+W");
   tour.window("Quarrendel").select("Daily Review").wait_for("1 of").key("2").select("All Highlights");
   tour.select("It had rained").press("share-quote").press("share-quote-post").wait_until_gone("Share Quote");
 
