@@ -33,8 +33,8 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.press("General").wait_for("No posts yet.").picture("empty");
   tour.type(prompt, "Who else thought it was ||the landlady||?").press("Send").wait_for("Like, 0 likes");
-  tour.press("Like, 0 likes").press("Reply").press("Quote a Highlight").wait_for("You have been").picture("quotes");
-  tour.press("You have been")
+  tour.press("Like, 0 likes").press("Reply").press("Quote a Highlight").wait_for("A man in such").picture("quotes");
+  tour.press("A man in such")
       .type(prompt, "هذه رواية قصيرة، و**جميلة** جدًا.\n\nThanks, @ada_reads")
       .picture("composer");
   tour.key("Ctrl+Return").wait_until_gone("Waiting to send").wait_for("Like, 0 likes");

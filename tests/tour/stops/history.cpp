@@ -9,10 +9,10 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.press("Choose CSV File…").choose_file(local::sample::write_histories(tour.folder));
   tour.wait_for("1 row has no title").picture("preview");
 
-  // The import asks for a profile, and the file waits.
+  // The import asks for a profile, and goes on with it.
   tour.expect_error("must be");
   tour.press("Import").type("Handle", "ada_reads").type("Display name", "Ada").press("Save");
-  tour.wait_for("1 row has no title").press("Import").wait_for("Wrong book?").picture("running").press("Done");
+  tour.wait_for("Wrong book?").picture("running").press("Done");
   tour.wait_for("Weekly email digest").press("Weekly email digest");
   tour.press("Export Social Data…").choose_file(tour.folder / "export.json");
   tour.wait_for("Delete Reading Profile…").picture("settings");

@@ -48,17 +48,13 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.picture("composer").press("Post").wait_until_gone("Who can see it");
   tour.select("Reading").wait_for("A Study in Scarlet").picture("board");
   tour.select("All Highlights").press("Import File…").choose_file(local::sample::write_highlights(tour.folder));
-  tour.wait_for("31 new").select("A Study in Scarlet, ").select("You have been in Afghanistan").press("share-quote");
+  tour.wait_for("31 new").select("A Study in Scarlet, ").select("A man in such a position").press("share-quote");
   tour.type("Your comment", "The best first words.").press("share-quote-post").wait_until_gone("Share Quote");
 
   // Ada sees the review only while she follows him.
   turn_to(tour, "ada@example.org");
   open_reviews(tour).wait_for("3.7 stars, 15 ratings").wait_until_gone("Review by Ben");
-  open_ben(tour)
-      .press("profile-follow")
-      .wait_for("Following")
-      .wait_for("“You have been in Afghanistan")
-      .picture("quote");
+  open_ben(tour).press("profile-follow").wait_for("Following").wait_for("“A man in such a position").picture("quote");
   open_reviews(tour).wait_for("Review by Ben").picture("hidden").press("\u00A0spoiler").picture("shown");
   open_ben(tour).wait_for("Following").press("profile-follow").wait_for("Unfollowed @ben_b");
   open_reviews(tour).wait_until_gone("Unfollowed @ben_b").wait_until_gone("Review by Ben");

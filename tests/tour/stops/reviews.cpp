@@ -34,7 +34,7 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.select("All Highlights").wait_for("No highlights yet");
   tour.press("Import File…").choose_file(local::sample::write_highlights(tour.folder)).wait_for("31 new");
-  tour.select("A Study in Scarlet, ").select("You have been in Afghanistan").press("share-quote");
+  tour.select("A Study in Scarlet, ").select("A man in such a position").press("share-quote");
   tour.type("Your comment", "The best first words.").picture("quote").press("share-quote-post");
   tour.wait_until_gone("Share Quote");
 });
