@@ -119,8 +119,9 @@ void Tooltip::tell(QPoint below, const std::string& text, double text_size) {
   font.size *= text_size;
   const auto block = letters().set({{.text = text, .font = font, .color = ColorRole::ink}},
                                    {.width = widest * text_size, .lines = most_lines});
-  letShineThrough(*this);
   const int air = floatingMargin();
+  if (testAttribute(Qt::WA_TranslucentBackground) != (air > 0)) destroy();  // a window stays as opaque as it was made
+  letShineThrough(*this);
   resize(int(block->size.w) + 2 * (side + air), int(block->size.h) + 2 * (above + air));
   picture_ =
       floatingCard(*this, [&](Canvas& canvas) { canvas.text(*block, {double(side + air), double(above + air)}); });
