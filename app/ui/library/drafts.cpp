@@ -6,6 +6,7 @@
 
 #include "app/ui/library/model.h"
 #include "app/ui/library/posts.h"
+#include "core/base/text.h"
 #include "core/interface/drafts.h"
 #include "core/json/codec.h"
 
@@ -116,16 +117,27 @@ void DraftKeeper::changed() {
 void DraftKeeper::keep(LibraryModel& library, const std::string& name,
                        const std::vector<view::Binding<std::string>>& texts, const std::function<Texts()>& before) {
   using Typed = std::map<std::string, std::string>;  // by place
-  const auto written = [texts, before] {
-    const Texts seen = before ? before() : Texts(texts.size());
+  const auto stored = [texts, before] { return before ? before() : Texts(texts.size()); };
+  const auto over = [](std::size_t place) { return "over " + std::to_string(place); };
+  const auto written = [=] {
+    const Texts seen = stored();
     Typed typed;
     for (std::size_t i = 0; i < texts.size(); ++i)
-      if (std::string text = texts[i].get(); text != seen[i]) typed[std::to_string(i)] = std::move(text);
+      if (std::string text = texts[i].get(); text != seen[i])
+        typed[std::to_string(i)] = std::move(text), typed[over(i)] = seen[i];
     return typed;
   };
   keep(library, name, written, [&](const Typed& typed) {
-    for (std::size_t i = 0; i < texts.size(); ++i)
-      if (const auto text = typed.find(std::to_string(i)); text != typed.end()) texts[i].set(text->second);
+    const Texts now = stored();
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+      const auto text = typed.find(std::to_string(i)), seen = typed.find(over(i));
+      if (text == typed.end()) continue;
+      texts[i].set(text->second);
+      if (seen != typed.end() && seen->second != now[i] && text->second != now[i] && !now[i].empty())
+        library.toasts.info("What you were typing is here again. Meanwhile it was changed to “" +
+                                std::string(core::cut(now[i], 200)) + "”.",
+                            "draft");
+    }
   });
 }
 

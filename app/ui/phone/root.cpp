@@ -93,22 +93,22 @@ struct EditDetails {
   View body() const {
     const PhoneNavigator& phone = *library.navigation.phone;
     const std::shared_ptr<MetadataEditor> editor = library.editing.editor;
-    const bool isSaving = editor && editor->isSaving, isDirty = editor && editor->isDirty();
-    const Action done = [this, isDirty] {
-      if (isDirty) library.editing.save();
+    const bool isSaving = editor && editor->isSaving, isTyped = editor && editor->isTyped();
+    const Action done = [this, isTyped] {
+      if (isTyped) library.editing.save(MetadataEditor::typed);
       closing = true;
     };
     return View(Inspector{library})
         .title("Edit Details")
         .toolbar(Button("Done", done).disabled(*closing))
         .onChange(closing && !isSaving,
-                  [this, isSaving, isDirty] {
+                  [this, isSaving, isTyped] {
                     if (!closing || isSaving) return;
                     closing = false;
-                    if (!isDirty) library.navigation.showInspector = false;
+                    if (!isTyped) library.navigation.showInspector = false;
                   })
         .onChange(std::pair(*phone.tab, phone.path(phone.tab).size()), done)  // it has led somewhere
-        .guardInput(isDirty && !editor->issues->empty(), [editor] {
+        .guardInput(isTyped && !editor->issues->empty(), [editor] {
           if (editor) editor->revert();
         });
   }

@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/interface/reading.h"
+#include "core/json/codec.h"
 #include "core/model/library/texts.h"
 #include "core/model/reading/notes.h"
 #include "view/dates.h"
@@ -49,7 +50,20 @@ void ReadsModel::load() {
     note = noteChanged() ? model::joined_notes(note, stored) : stored;
     saved_note_ = stored;
   }
+  if (!isLoaded.peek()) keepNote();
   isLoaded = true;
+}
+
+// What was left of it when the program ended joins what was written since.
+void ReadsModel::keepNote() {
+  using Left = std::vector<std::string>;  // the text, and what it was written over
+  keeper_.keep(
+      library_, "private-note/" + subject.peek().own().text(),
+      [this] { return noteChanged() ? Left{note, saved_note_} : Left(); },
+      [this](const Left& left) {
+        if (left.size() != 2) return;
+        note = left[1] == saved_note_.peek() ? left[0] : model::joined_notes(left[0], saved_note_);
+      });
 }
 
 void ReadsModel::changed() { library_.reload(LibraryModel::bookList | LibraryModel::pending); }

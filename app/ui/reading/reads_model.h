@@ -37,6 +37,7 @@ class ReadsModel {
 
  private:
   void followMatch();
+  void keepNote();
   void noteAnswered(const std::string& sent, const core::Result<model::BookPersonal>&);
   void changed();
 
@@ -47,6 +48,7 @@ class ReadsModel {
   std::vector<Action> waiting_;  // for the note
   std::set<core::Id> removing_;
   Timer typing_;
+  DraftKeeper keeper_;
   Job job_;
 };
 

@@ -6,6 +6,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/reading/progress_update.h"
+#include "app/ui/reading/reads_model.h"
 #include "app/ui/social/comments_model.h"
 #include "app/ui/social/composer.h"
 #include "app/ui/social/lists_model.h"
@@ -139,6 +140,27 @@ TEST_F(HalfWritten, WhatWasLeftInABooksFormIsOnlyShownUntilTheReaderTouchesIt) {
   select(2);
   EXPECT_EQ(title(), "Notes from the Allotment");
   EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>()));
+}
+
+TEST_F(HalfWritten, WhoFindsATextAgainAlsoSeesWhatWasWrittenElsewhereSince) {
+  model::BookList list{.id = fakes::id(700), .owner = {"me", "Me"}, .title = "Sea", .description = "Wet"};
+  const core::Id work = fakes.library.books[0].work_id.value();
+  const auto open = [&](LibraryModel& at) {
+    const auto note = at.get<AllReads>().of({.work = work, .book = fakes::id(1)});
+    note->load(), at.get<Lists>().edit(list), loop.run_steps();
+    return std::pair(note, at.get<Lists>().editor.peek());
+  };
+  {
+    const auto [note, form] = open(library);
+    note->note = "Lent to Joan", form->description = "It begins";
+    pause();
+  }
+  list.description = "Salty", fakes.reading_sessions.works[work].personal.private_note = "Signed";
+  AppModel next(fakes.clients(), computer.surroundings());
+  const auto [note, form] = open(*next.library.peek());
+  EXPECT_EQ(*note->note, "Lent to Joan\n\nSigned");
+  EXPECT_EQ(*form->description, "It begins");
+  EXPECT_TRUE(next.library.peek()->toasts.current->message.contains("changed to “Salty”"));
 }
 
 TEST_F(HalfWritten, AReviewComesBackWithoutStarsThatAreOlderThanTheRating) {
