@@ -148,7 +148,7 @@ void DevicesModel::save(const std::function<void(bool)>& then) {
                                      {"Books are still being sent", "Keep Sending", "Leave Anyway"});
     is_asked_ = true;
   };
-  editing && editing->editor->isDirty() ? saveEdit(leave) : leave(true);
+  editing && editing->editor->isDirty() && library.account.isReady() ? saveEdit(leave) : leave(true);
 }
 
 // --- Read

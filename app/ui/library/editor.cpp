@@ -106,7 +106,7 @@ void MetadataEditor::restore(const std::vector<model::BookMetadata>& both) {
   };
   tags = merged(both[1].tags, both[0].tags, tags.peek());
   draft = model::merged(input(both[1]), input(both[0]), original_);
-  left_ = Form{draft, tags};
+  if (isDirty()) left_ = Form{draft, tags};
 }
 
 void MetadataEditor::merge(const model::BookSummary& now) {

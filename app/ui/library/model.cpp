@@ -158,10 +158,9 @@ void LibraryModel::closeReaders(Action saved) {
 
 // --- Leaving
 
-// What is on its way may be refused, and then its form asks. After a sign-in that ended by itself no form can be
-// reached: what stands in them waits for their reader.
+// What is on its way may be refused, and then its form asks.
 void LibraryModel::save(std::function<void(bool)> then) {
-  if (!account.isReady()) return keep(), saveRest(then);
+  if (!account.isReady()) return saveFrom(0, then);
   const auto saved = [this, then](bool mayLeave) {
     if (mayLeave) forgetDrafts(*this);
     then(mayLeave);
@@ -169,11 +168,20 @@ void LibraryModel::save(std::function<void(bool)> then) {
   get<Posts>().settle([this, saved](bool mayLeave) { mayLeave ? saveFrom(0, saved) : saved(false); });
 }
 
-// One after the other, since each may ask the reader.
+// One after the other, since each may ask the reader. After a sign-in that ended by itself no form can be reached: who
+// would ask about a text leaves it there, and it waits for its reader.
 void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
-  if (model == models_.size())
+  const bool isReachable = account.isReady();
+  if (model == models_.size()) {
+    if (!isReachable) return saveRest(then);
     return editing.leave([this, then](bool mayLeave) { mayLeave ? saveRest(then) : then(false); });
-  models_[model]->save([this, model, then](bool mayLeave) { mayLeave ? saveFrom(model + 1, then) : then(false); });
+  }
+  const auto isLeft = std::make_shared<bool>(false);
+  models_[model]->save([=, this](bool mayLeave) { mayLeave || *isLeft ? saveFrom(model + 1, then) : then(false); });
+  LeaveQuestion& question = get<LeaveQuestion>();
+  if (isReachable || !question.message.peek() || question.words.title != std::string_view(LeaveWords().title)) return;
+  *isLeft = true;
+  question.answer(false);
 }
 
 void LibraryModel::saveRest(std::function<void(bool)> then) {

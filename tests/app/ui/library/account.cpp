@@ -250,16 +250,26 @@ TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
   EXPECT_EQ(library.browse.selectedBooks, Ids{book(1)});
 }
 
+struct Sending : AccountModel {
+  explicit Sending(LibraryModel& library) : question(library.get<LeaveQuestion>()) {}
+  void save(const std::function<void(bool)>& then) override {
+    question.ask("They would have to be sent again.", then, {"Books are still being sent", "Stay", "Leave Anyway"});
+  }
+  LeaveQuestion& question;
+};
+
 TEST_F(AccountChange, WhatIsHalfWrittenWaitsForItsReaderWhoQuitsAfterTheSignInHasEnded) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });  // can't be saved
   library.get<Lists>().edit({}), settle(*window);
   window->sheet().type("Description", "It begins");
+  library.get<Sending>();
   endSignIn();
   bool has_quit = false;
   root.quit([&](bool may_quit) { has_quit = may_quit; });
   settle(*window);
-  EXPECT_FALSE(window->hasSheet()) << "nobody could reach the forms: " << window->sheet().text();
+  EXPECT_TRUE(window->sheet().text().contains("Books are still being sent")) << "but nobody could reach the forms";
+  window->sheet().press("Leave Anyway");
   loop.until([&] { return has_quit; });
 
   fakes.core.is_signed_in = true;
