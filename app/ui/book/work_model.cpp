@@ -1,6 +1,7 @@
 #include "app/ui/book/work_model.h"
 
 #include "core/interface/book_page.h"
+#include "core/interface/social.h"
 
 namespace app {
 
@@ -22,7 +23,10 @@ void CatalogWorkModel::take(core::Result<model::CatalogWork> answer) {
     work = std::move(*answer);
   else if (answer.error().category == forbidden || answer.error().category == not_found)
     work = std::nullopt;
-  failed = work.peek() ? std::nullopt : std::optional(answer.error());
+  isUnknown = !answer && answer.error().category == not_found;
+  auto* const shelves = library.clients.rate_read;
+  const bool isOwn = isUnknown.peek() && shelves && shelves->whereItStands(workID, {});
+  failed = work.peek() || isOwn ? std::nullopt : std::optional(answer.error());
   watch_.follow(work.peek() && work.peek()->pending);
 }
 

@@ -14,6 +14,8 @@ class CatalogWorkModel {
   const core::Id workID;
   Prop<std::optional<model::CatalogWork>> work;
   Prop<std::optional<core::CoreError>> failed{};  // why there is no work to show
+  // No catalog has it: a deleted book without a match has left it, say. All there is of it is in the library.
+  Prop<bool> isUnknown{false};
 
   std::string title() const { return *work ? work->title : fallback_title_; }
   void load() { refresh_.run(); }

@@ -61,20 +61,26 @@ Views content(CatalogWorkModel& page, bool wide) {
         .label("Subjects: " + core::joined(work.subjects, ", "));
   });
   const PageSubject subject{page.workID, {}, page.title(), work.authors};
-  return {PageHero(
-              wide, HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide),
-              {HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids),
-               If(work.series_line,
-                  [](const std::string& line) { return Text(line).font(Subheadline).color(QvlColor::inkSecondary); }),
-               If(*page.work, [&] { return Text(facts).font(Subheadline).color(QvlColor::inkSecondary); }),
-               If(*page.failed,
-                  [&](const core::CoreError& error) { return LoadFailure(readable(error), [&page] { page.load(); }); }),
-               actions(page, subject, wide).padding(Top, 8)}),
-          VStack({.gap = 48, .align = Leading},
-                 {BookAbout{page.library, page.workID, about(work)}, PageReads(page.library, subject), series,
-                  LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
-                  CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
-              .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
+  const View cover = HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide);
+  const View heading = HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids);
+  const View failure = If(*page.failed, [&](const core::CoreError& error) {
+    return LoadFailure(readable(error), [&page] { page.load(); });
+  });
+  const View reads = PageReads(page.library, subject);
+  const Limits column{.max_w = QvlTokens::readingWidth, .align = Leading};
+  if (*page.isUnknown) return {PageHero(wide, cover, {heading, failure}), reads.limit(column)};
+  return {
+      PageHero(wide, cover,
+               {heading,
+                If(work.series_line,
+                   [](const std::string& line) { return Text(line).font(Subheadline).color(QvlColor::inkSecondary); }),
+                If(*page.work, [&] { return Text(facts).font(Subheadline).color(QvlColor::inkSecondary); }), failure,
+                actions(page, subject, wide).padding(Top, 8)}),
+      VStack({.gap = 48, .align = Leading},
+             {BookAbout{page.library, page.workID, about(work)}, reads, series,
+              LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
+              CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
+          .limit(column)};
 }
 
 struct CatalogWorkView {
@@ -99,10 +105,10 @@ class WorkPage final : public Page {
   }
   void refresh() override {
     model_->load();
-    reloadCommunity(model_->library, model_->workID);
+    if (!*model_->isUnknown) reloadCommunity(model_->library, model_->workID);
   }
   View tools() override {
-    if (!model_->library.clients.social) return {};
+    if (!model_->library.clients.social || *model_->isUnknown) return {};
     const auto authors = *model_->work ? model_->work->authors : std::vector<std::string>();
     return ShareTool(model::SharedBook{model_->workID, title(), authors},
                      {{}, model_->workID, title(), authors.empty() ? std::nullopt : std::optional(authors.front())});

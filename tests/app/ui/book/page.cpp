@@ -95,6 +95,14 @@ TEST_F(BookPages, APendingWorkFillsInAndAnUnknownOneSaysSo) {
   rest();
   EXPECT_FALSE(window.has("Snow falls."));
   EXPECT_TRUE(window.has("That book isn't in the catalog."));
+  EXPECT_FALSE(window.has("Ratings & reviews"));
+
+  fakes.library.book(id).work_id = work;
+  fakes.library.reading[id] = {.status = model::Shelf::read};
+  library.navigation.refresh();
+  rest();
+  EXPECT_FALSE(window.has("That book isn't in the catalog."));
+  EXPECT_TRUE(window.has("Your reading"));
 }
 
 TEST_F(BookPages, TheWatchChecksThreeTimesAndKeepsItsGap) {
