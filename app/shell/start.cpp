@@ -303,12 +303,15 @@ int start(int count, char** words, const service::Configuration& configuration, 
   // Before GTK takes the token of this start away, for which an older GNOME has another name.
   if (qEnvironmentVariableIsEmpty("XDG_ACTIVATION_TOKEN"))
     qputenv("XDG_ACTIVATION_TOKEN", qgetenv("DESKTOP_STARTUP_ID"));
-  // On desktops that Qt doesn't know, as sway, it would ask for files in looks of its own.
-  const bool has_theme =
-      !qEnvironmentVariableIsEmpty("QT_QPA_PLATFORMTHEME") || qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
-  if (!has_theme) qputenv("QT_QPA_PLATFORMTHEME", "gtk3");
+  // On desktops that Qt doesn't know, as sway, it would ask for files in looks of its own. Elsewhere GTK finds no
+  // screen, and ends the program.
+  const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
+  const bool is_desktop = platform.isEmpty() || platform.startsWith("xcb") || platform.startsWith("wayland");
+  const bool takes_gtk = is_desktop && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORMTHEME") &&
+                         !qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
+  if (takes_gtk) qputenv("QT_QPA_PLATFORMTHEME", "gtk3");
   QApplication application(count, words);
-  if (!has_theme) qunsetenv("QT_QPA_PLATFORMTHEME");  // which is not for the programs that this one starts
+  if (takes_gtk) qunsetenv("QT_QPA_PLATFORMTHEME");  // which is not for the programs that this one starts
   // X11 has a token of its own, and a browser that is opened later would take this one for its own.
   if (QGuiApplication::platformName() == "xcb") qunsetenv("XDG_ACTIVATION_TOKEN");
   QApplication::setApplicationName("Quarrendel");

@@ -141,7 +141,6 @@ void live_in(const std::filesystem::path& folder, support::Settings& variables) 
   // A desktop's screen also where a point has two pixels.
   core::write_file(folder / "screen.json", R"({"screens": [{"name": "desk", "width": 2160, "height": 1600}]})");
   variables.set("QT_QPA_PLATFORM", "offscreen:configfile=" + (folder / "screen.json").string());
-  variables.set("QT_QPA_PLATFORMTHEME", "none");  // GTK ends a program that has no screen
 }
 
 void write_book(const std::filesystem::path& file) {
