@@ -8,6 +8,7 @@
 #include <QFile>
 #include <QFileSystemWatcher>
 #include <QMouseEvent>
+#include <QPainterPath>
 #include <QProcess>
 #include <QScreen>
 #include <QTimer>
@@ -101,6 +102,12 @@ class DesktopHost final : public QObject, public WidgetHost {
     if (!QGuiApplication::platformName().startsWith("wayland")) {  // where no program places or lowers its windows
       widget.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint);
       view::letShineThrough(widget, 0);  // at its round corners
+      if (!widget.testAttribute(Qt::WA_TranslucentBackground)) {
+        // Where nothing shines through they are cut off, if with jags.
+        QPainterPath shape;
+        shape.addRoundedRect(widget.rect(), cornerRadius, cornerRadius);
+        widget.setMask(QRegion(shape.toFillPolygon().toPolygon()));
+      }
       widget.move(placeFor(widget.size(), wanted.at));
       new Dragging(*window, wanted.moved);
     }
