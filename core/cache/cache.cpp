@@ -68,12 +68,13 @@ void raise_meta(core::Database& database, std::string_view key, std::string_view
       key, stamp);
 }
 
+// 500 operations change some thousand pages all over the file, and a new version of the program may change all. By
+// itself SQLite would keep too few of them in memory, and carry them from its log into the file after each commit.
+// 10,000 new highlights take 50 MB. The log may have 80 MB.
+constexpr const char* writer_sizes = "PRAGMA cache_size = -64000; PRAGMA wal_autocheckpoint = 20000";
+
 Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& clock)
-    : database(path), stamps(prepare(database, path)) {
-  // 500 operations change some thousand pages all over the file. By itself SQLite would keep too few of them in memory,
-  // and carry them from its log into the file after each commit. 10,000 new highlights take 50 MB.
-  database.script("PRAGMA cache_size = -64000");
-  database.script("PRAGMA wal_autocheckpoint = 20000");  // pages, 80 MB
+    : database(path, core::Database::Access::write, writer_sizes), stamps(prepare(database, path)) {
   const auto newest = model::Hlc::parse(read_meta(database, meta::newest_stamp).value_or(""));
   if (newest) stamps.observe(*newest, clock.unix_ms());
 }

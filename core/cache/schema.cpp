@@ -218,7 +218,9 @@ void renew_books(core::Database& database) {
   std::vector<std::tuple<std::string, std::string, bool>> books;
   for (core::Statement row = database.query("SELECT id, title, doc <> '{}' FROM books WHERE title <> ''"); row.next();)
     books.emplace_back(row.text(0), row.text(1), row.integer(2) != 0);
-  database.run("UPDATE books SET doc = '{}' WHERE description_fold LIKE '%<%'");
+  database.run(
+      "UPDATE books SET doc = json_remove(doc, '$.metadata.description') "
+      "WHERE description_fold LIKE '%<%' AND json_valid(doc)");
   for (const auto& [id, title, is_made] : books) {
     database.run("UPDATE books SET sort_title = ?2 WHERE id = ?1 AND sort_title <> ?2", id, sort_key(title));
     if (is_made) project(database, "book", id);
