@@ -4,6 +4,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
 #include "app/ui/window/palette.h"
+#include "app/ui/window/views.h"
 #include "view/menu_row.h"
 
 namespace shell {
@@ -75,7 +76,9 @@ View MenuBar::body() const {
         menu("View",
              {show("Covers", "Ctrl+Alt+1", Browse::Layout::grid), show("Table", "Ctrl+Alt+2", Browse::Layout::table),
               Divider(), Toggle("Sidebar", model.navigation.showSidebar.bind()).shortcut("Ctrl+Alt+S"),
-              Toggle("Inspector", model.navigation.showInspector.bind()).shortcut("Ctrl+Alt+I")}),
+              Toggle("Inspector", model.navigation.showInspector.bind())
+                  .shortcut("Ctrl+Alt+I")
+                  .disabled(!hasInspector(model.navigation))}),
         menu("Go", {item("Command Palette…", "Ctrl+K", [&model] { model.get<Palette>().shown = true; }), Divider(),
                     go("Library", "Ctrl+1", SidebarItem::library),
                     go("Suggestions", "Ctrl+2", SidebarItem::suggestions), go("Devices", "Ctrl+3", devicesKind)}),

@@ -81,9 +81,8 @@ struct SignedIn {
 
   View panes() const {
     Navigation& navigation = library.navigation;
-    const Binding<bool> inspector{
-        [&navigation] { return navigation.showInspector && (navigation.place().hasInspector() || navigation.top()); },
-        [&navigation](bool shown) { navigation.showInspector = shown; }};
+    const Binding<bool> inspector{[&navigation] { return navigation.showInspector && hasInspector(navigation); },
+                                  [&navigation](bool shown) { navigation.showInspector = shown; }};
     return Split(Sidebar{library}, Detail{library}, Inspector{library},
                  {.sidebar_ideal = 220,
                   .sidebar_most = Unbounded,

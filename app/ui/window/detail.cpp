@@ -63,7 +63,8 @@ static View accountMenu(LibraryModel& library) {
 
 static View inspectorButton(LibraryModel& library) {
   return tool("sidebar.trailing", "Inspector", [&shown = library.navigation.showInspector] { shown = !shown.peek(); })
-      .shortcut("Ctrl+Alt+I");
+      .shortcut("Ctrl+Alt+I")
+      .disabled(!hasInspector(library.navigation));
 }
 
 // In place of their books, an author has a page.
@@ -118,7 +119,6 @@ struct Tools {
   Action showPalette() const {
     return [this] { library.get<Palette>().shown = true; };
   }
-  View inspector() const { return inspectorButton(library).disabled(!library.navigation.place().hasInspector()); }
 
   View wide() const {
     Browse& browse = library.browse;
@@ -128,8 +128,9 @@ struct Tools {
                     groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By"),
                     SendToDeviceToolbarButton(library)});
     });
-    return HStack({.gap = 8}, {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), import(), sync(),
-                               tool("command", "Commands", showPalette()), inspector(), accountMenu(library)});
+    return HStack({.gap = 8},
+                  {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), import(), sync(),
+                   tool("command", "Commands", showPalette()), inspectorButton(library), accountMenu(library)});
   }
   // What does not fit stands in one menu.
   View narrow() const {
@@ -148,7 +149,7 @@ struct Tools {
                   .shortcut("Ctrl+Shift+R"),
               Button(Label("Commands", "command"), showPalette())});
     return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 320}), own(), more.label("More").tooltip("More"),
-                               inspector(), accountMenu(library)});
+                               inspectorButton(library), accountMenu(library)});
   }
   View body() const {
     return FirstThatFits(Axis::horizontal, {wide(), narrow()}).onChange(*library.navigation.selection, [this] {

@@ -3,6 +3,8 @@
 
 namespace app {
 
+bool hasInspector(const Navigation& navigation) { return navigation.top() || navigation.place().hasInspector(); }
+
 View Inspector::body() const {
   if (const View own = library.navigation.top() ? View() : library.navigation.place().inspector()) return own;
   if (const std::shared_ptr<MetadataEditor> editor = library.editing.editor) return MetadataForm{library, editor};

@@ -6,6 +6,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/timeline/explore.h"
 #include "app/ui/timeline/model.h"
+#include "app/ui/window/views.h"
 #include "core/base/folded.h"
 #include "core/base/text.h"
 
@@ -64,6 +65,7 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
       {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.edits.showNewShelf = true; }},
       {"go-library", "Go to Library", "books.vertical", go(SidebarItem::library)},
       {"go-devices", "Go to Devices", "externaldrive", go(devicesKind)}};
+  if (!hasInspector(navigation)) std::erase_if(all, [](const PaletteCommand& one) { return one.id == "inspector"; });
   if (hasTimeline(library.clients))
     all.push_back(
         {"find-readers", "Find Readers…", "person.2", [&navigation] { navigation.searchIn({timelineKind}); }});

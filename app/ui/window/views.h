@@ -67,6 +67,7 @@ struct Inspector {
   LibraryModel& library;
   View body() const;
 };
+bool hasInspector(const Navigation&);  // the page or place in front
 
 // linked_book.cpp: with the sheet for a book on an e-reader
 View withLinkedBook(const View& window, LibraryModel&);

@@ -19,6 +19,8 @@ TEST_F(MenuBarTest, LeadsToAllPlacesByMouseAndKey) {
   Probe page = bar();
   page.menu("Go").press("Suggestions");
   EXPECT_EQ(library.navigation.selection.peek().kind, SidebarItem::suggestions);
+  page.key("Ctrl+Alt+I");  // which has none
+  EXPECT_FALSE(library.navigation.showInspector);
   page.key("Ctrl+1");
   EXPECT_EQ(library.navigation.selection.peek().kind, SidebarItem::library);
   page.key("Ctrl+Alt+2").key("Ctrl+Alt+S").key("Ctrl+Alt+I").key("Ctrl+Shift+N");
