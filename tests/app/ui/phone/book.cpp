@@ -139,6 +139,7 @@ TEST_F(PhoneBook, PageAndSheetsFitWithTheLargestText) {
 }
 
 TEST_F(PhoneBook, AWorkIsShelvedAndRatedInSheets) {
+  fakes.book_page.works[id(901)] = {.id = id(901), .title = "Rain"};
   Probe& page = open(PhoneTab::library, 360);
   library.navigation.openWork(id(901), "Rain");
   rest().press("Reading status: none");
