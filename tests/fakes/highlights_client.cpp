@@ -95,7 +95,10 @@ core::Call<model::ReviewSession> FakeHighlightsClient::reviewSession() {
 }
 
 auto FakeHighlightsClient::chooseReview(Id id, model::ReviewChoice choice) -> core::Call<Highlight> {
-  return edit("chooseReview", id, [&](Highlight&) { reviewed[id] = choice; });
+  return edit("chooseReview", id, [&](Highlight& each) {
+    reviewed[id] = choice;
+    if (choice == model::ReviewChoice::never_again) each.review = {.retired = true};
+  });
 }
 
 auto FakeHighlightsClient::setHighlightInReview(Id id, bool include) -> core::Call<Highlight> {
