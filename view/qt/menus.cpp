@@ -1,11 +1,12 @@
 #include "view/qt/menus.h"
 
-#include <QCursor>
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPointer>
 #include <QProxyStyle>
 #include <QRegularExpression>
+#include <QStyleHints>
 #include <QStyleOptionMenuItem>
 #include <QWheelEvent>
 #include <algorithm>
@@ -18,6 +19,10 @@
 namespace view {
 
 static constexpr int side = 10, icon_side = 16, mark_side = 20, gap = 8;
+
+bool LastClick::mayBeDouble() const {
+  return since.isValid() && since.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval();
+}
 
 struct ItemLook {
   std::string symbol;
@@ -237,9 +242,9 @@ class MenuPlace final : public QObject {
     } else {
       at.setX(std::clamp(at.x(), room.left(), std::max(room.left(), room.right() + 1 - card.width())));
       int above = at.y() - card.height();
-      // Over the button that opens it, it ends at the pointer: the second of two quick clicks is meant for no item.
-      if (const QPoint pointer = QCursor::pos(); QRect({at.x(), above}, card).contains(pointer))
-        above = pointer.y() - card.height();
+      // Over the button that opens it, it ends at the click: the second of two quick clicks is meant for no item.
+      const QPoint click = last_click.at.toPoint();
+      if (last_click.mayBeDouble() && QRect({at.x(), above}, card).contains(click)) above = click.y() - card.height();
       if (at.y() > lowest) at.setY(above < room.top() ? lowest : std::min(above, lowest));
     }
     menu.move(at - QPoint(air.left(), air.top()));

@@ -16,6 +16,7 @@ struct LastClick {
   const QWidget* on = nullptr;
   QPointF at;
   QElapsedTimer since;
+  bool mayBeDouble() const;  // another one now would be its second
 };
 inline LastClick last_click;
 

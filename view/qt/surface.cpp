@@ -305,8 +305,7 @@ static double doubleClickReach(bool finger) { return finger ? 20 : 5; }
 bool SurfaceWidget::isMeant(QPointF at, const QWidget* native) const {
   LastClick& last = last_click;
   const QWidget* const on = native ? native : this;
-  const bool again = last.since.isValid() && (at - last.at).manhattanLength() < doubleClickReach(finger_ >= 0) &&
-                     last.since.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval();
+  const bool again = last.mayBeDouble() && (at - last.at).manhattanLength() < doubleClickReach(finger_ >= 0);
   if (!again) last.on = on;
   last.at = at;
   last.since.start();
