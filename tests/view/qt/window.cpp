@@ -747,6 +747,21 @@ TEST(Window, AMenuOpensAtThePointerAndAboveItAtTheFootOfTheScreen) {
   }
 }
 
+TEST(Window, AMenuOpenedByAKeyStandsAtItsButtonAlsoOverThePointer) {
+  const View items = Group({Button("Open", [] {}), Button("Share", [] {}), Button("Delete", [] {})});
+  Window window(VStack({Spacer(), Menu("More", items)}), {200, 300});
+  window.show();
+  QWidget& page = *window.widget();
+  page.move(100, page.screen()->geometry().bottom() + 1 - page.height());
+  settle();
+  QCursor::setPos(page.mapToGlobal(QPoint(100, 240)));
+  press(Qt::Key_Tab);
+  press(Qt::Key_Space);
+  const QWidget* const menu = QApplication::activePopupWidget();
+  ASSERT_TRUE(menu);
+  EXPECT_TRUE(menu->geometry().marginsRemoved(menu->contentsMargins()).contains(QCursor::pos()));
+}
+
 struct GrowingMenu {
   const Prop<bool>& all;
   Action second;
