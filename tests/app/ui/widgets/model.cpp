@@ -159,7 +159,7 @@ TEST_F(Widgets, LeadIntoQuarrendelAndNowhereElse) {
   widget(goal).press("Open Quarrendel");
   snapshot.reading[2].link = "file:///bin/sh";
   write();
-  widget(readingSmall).click({3, 3});
+  widget(readingSmall).click({10, 10});
   widget(readingMedium).press("Faust, 18%");
   widget(readingLarge).press("Hamlet, 76%").press("2 more in progress");
   widget(highlightLarge).click({180, 300});
