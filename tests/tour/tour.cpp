@@ -568,6 +568,9 @@ Tour& Tour::choose_file(const std::filesystem::path& file) {
   until("a dialog that asks for a file", [&] {
     auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
     if (!dialog) return false;
+    // Nobody answers before it has the keys. On Wayland, Qt ends where they come to a dialog that has gone.
+    const bool is_qts = !dialog->testAttribute(Qt::WA_DontShowOnScreen);  // not the desktop's own
+    if (is_qts && !dialog->isActiveWindow()) return false;
     if (QWidget* const field = dialog->focusWidget())
       field->clearFocus();  // a name that is being typed would not be replaced
     dialog->selectFile(QString::fromStdString(file));
