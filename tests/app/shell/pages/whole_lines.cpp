@@ -1,5 +1,7 @@
 // Every line of text stands whole on exactly one page, whatever the book's style says, and in books that others made.
-// To look for what others do, three settings change how the last test reads:
+// To look for what others do, three settings change how the last test reads. It names each page that is blank or ends
+// with a heading, and the first line of a chapter that is missing, cut or there twice:
+//   GTEST_FILTER=*RealBooks QVL_BOOKS=FOLDER script/test app/shell/pages
 //   QVL_BOOKS=FOLDER                     more of these books
 //   QVL_LOOK='scale: 2.5, mx: 160'       how they are laid out: the reader's size of letters, margins in pixels
 //   QVL_PICTURES=FOLDER                  where a picture of each page with a fault is saved, and anew once it is mended
