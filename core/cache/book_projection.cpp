@@ -53,12 +53,21 @@ std::optional<std::string> lower(const std::optional<std::string>& text) {
   return text ? std::optional(core::lower(*text)) : std::nullopt;
 }
 
-// What stands. Nothing for a new book, and for one whose rows are all to be made anew.
-std::optional<model::BookDocument> stored_book(core::Database& database, std::string_view id) {
-  core::Statement row = database.query("SELECT doc FROM books WHERE id = ? AND doc <> '{}'", id);
+// What stands.
+struct StoredBook {
+  std::string document;
+  std::optional<std::string> modified;
+};
+StoredBook stored_book(core::Database& database, std::string_view id) {
+  core::Statement row = database.query("SELECT doc, modified_hlc FROM books WHERE id = ?", id);
+  return row.next() ? StoredBook{std::string(row.text(0)), row.optional_text(1)} : StoredBook();
+}
+
+// Nothing for a new book, and for one whose rows are all to be made anew.
+std::optional<model::BookDocument> read_document(std::string_view text) {
   json::Error unread;
-  model::BookDocument stored;
-  return row.next() && json::decode(row.text(0), stored, unread) ? std::optional(std::move(stored)) : std::nullopt;
+  model::BookDocument document;
+  return text != "{}" && json::decode(text, document, unread) ? std::optional(std::move(document)) : std::nullopt;
 }
 
 void write_title(core::Database& database, std::string_view id, std::string_view title) {
@@ -133,9 +142,13 @@ void project_book(core::Database& database, std::string_view id) {
 
   // All other columns and rows follow from the document.
   const std::string text = json::encode(book);
-  if (database.run("UPDATE books SET modified_hlc = ? WHERE id = ? AND doc = ?", modified, id, text) > 0) return;
+  const StoredBook before = stored_book(database, id);
+  if (before.document == text) {
+    if (before.modified != modified) database.run("UPDATE books SET modified_hlc = ? WHERE id = ?", modified, id);
+    return;
+  }
 
-  const std::optional<model::BookDocument> old = stored_book(database, id);
+  const std::optional<model::BookDocument> old = read_document(before.document);
   const model::BookMetadata& metadata = book.metadata;
   std::string author_sort;
   if (!metadata.authors.empty()) author_sort = metadata.authors[0].sort.value_or(metadata.authors[0].name);

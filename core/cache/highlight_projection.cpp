@@ -21,19 +21,15 @@ using model::Highlight;
 // What stands. The document only when the highlight was there: all columns and texts stand beside it then.
 struct Stored {
   bool is_created = false, is_deleted = false;
-  std::optional<Highlight> highlight;
+  std::string document;
+  std::optional<std::string> modified;
 };
 
 Stored stored_highlight(core::Database& database, std::string_view id) {
-  Stored stored;
-  core::Statement row =
-      database.query("SELECT created_hlc IS NOT NULL, deleted, live, doc FROM highlights WHERE id = ?", id);
-  if (!row.next()) return stored;
-  stored.is_created = row.integer(0), stored.is_deleted = row.integer(1);
-  json::Error unread;
-  if (Highlight highlight; row.integer(2) && json::decode(row.text(3), highlight, unread))
-    stored.highlight = std::move(highlight);
-  return stored;
+  core::Statement row = database.query(
+      "SELECT created_hlc IS NOT NULL, deleted, iif(live, doc, ''), modified_hlc FROM highlights WHERE id = ?", id);
+  if (!row.next()) return {};
+  return {row.integer(0) != 0, row.integer(1) != 0, std::string(row.text(2)), row.optional_text(3)};
 }
 
 // The text of a full-text table lies in its table "_content", where c0 is the id. Only there a row is found quickly.
@@ -101,9 +97,12 @@ void project_highlight(core::Database& database, std::string_view id) {
   for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
   const auto modified = newest ? std::optional(newest->text()) : std::nullopt;
   const std::string document = json::encode(highlight);
+  if (document == before.document && modified == before.modified) return;
 
   // What stays the same is left alone: these rows lie in many indexes.
-  const std::optional<Highlight>& old = before.highlight;
+  std::optional<Highlight> old(std::in_place);
+  json::Error unread;
+  if (!json::decode(before.document, *old, unread)) old.reset();
   if (!old || !has_same_origin(*old, highlight)) {
     write_row(database, id, highlight, modified, document);
   } else {

@@ -12,6 +12,9 @@ namespace cache {
 // The kinds without rows: nothing. A work on shelves: its copies, which show what it holds.
 void project(core::Database& database, std::string_view entity, std::string_view id);
 void project_all(core::Database& database);
+// Rows made before their records had the members that they have now: an older program keeps the fields of a newer one,
+// but knows no rows for them.
+void project_outgrown(core::Database& database);
 
 void project_book(core::Database& database, std::string_view id);           // book_projection.cpp
 void project_highlight(core::Database& database, std::string_view id);      // highlight_projection.cpp

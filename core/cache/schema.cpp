@@ -2,7 +2,7 @@
 
 #include <iterator>
 #include <string>
-#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "core/base/log.h"
@@ -197,6 +197,7 @@ CREATE INDEX IF NOT EXISTS books_links ON books(
   id, deleted, blake3, json_extract(doc, '$.work_id'), json_extract(doc, '$.cover_version')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS book_sets_facet ON book_sets(field, element_fold, element, book_id);
 CREATE INDEX IF NOT EXISTS fields_of_books ON fields(value) WHERE field = 'work_id' OR field = 'book_id';
+CREATE INDEX IF NOT EXISTS fields_of_reading ON fields(value) WHERE field = 'reading_status' OR field = 'finished_at';
 CREATE INDEX IF NOT EXISTS suggested_works ON fields(json_extract(value, '$.work_id'))
   WHERE field = 'catalog_suggestion' AND json_valid(value);
 CREATE INDEX IF NOT EXISTS highlights_newest ON highlights(live, highlighted_at DESC, created_hlc DESC, id, kind);
@@ -215,16 +216,15 @@ INSERT OR IGNORE INTO owed(kind, about, details) SELECT 'matched_book', min(id),
 // Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", took novels for what they are about, and
 // searched descriptions with their tags. What stays the same is passed over.
 void renew_books(core::Database& database) {
-  std::vector<std::tuple<std::string, std::string, bool>> books;
-  for (core::Statement row = database.query("SELECT id, title, doc <> '{}' FROM books WHERE title <> ''"); row.next();)
-    books.emplace_back(row.text(0), row.text(1), row.integer(2) != 0);
+  std::vector<std::pair<std::string, std::string>> books;
+  for (core::Statement row = database.query("SELECT id, title FROM books WHERE title <> ''"); row.next();)
+    books.emplace_back(row.text(0), row.text(1));
   database.run(
       "UPDATE books SET doc = json_remove(doc, '$.metadata.description') "
       "WHERE description_fold LIKE '%<%' AND json_valid(doc)");
-  for (const auto& [id, title, is_made] : books) {
+  for (const auto& [id, title] : books)
     database.run("UPDATE books SET sort_title = ?2 WHERE id = ?1 AND sort_title <> ?2", id, sort_key(title));
-    if (is_made) project(database, "book", id);
-  }
+  database.run("DELETE FROM meta WHERE key = 'projected.books'");
 }
 
 }  // namespace
@@ -261,6 +261,7 @@ void migrate(core::Database& database) {
     renew_books(database);
   }
   if (database.run("DELETE FROM meta WHERE key = 'schema.project'") > 0) project_all(database);
+  project_outgrown(database);
   transaction.commit();
 }
 

@@ -14,6 +14,8 @@ using core::Database;
 
 namespace {
 
+constexpr const char* notes = "SELECT key FROM meta WHERE key <> 'schema.folded' AND key NOT LIKE 'projected.%'";
+
 struct Schema : testing::Test {
   support::Folder folder;
   const std::filesystem::path path = folder / "library.sqlite3";
@@ -55,7 +57,7 @@ TEST_F(Schema, AnOlderDatabaseKeepsItsEditsAndReadsTheLogAgain) {
   cache::migrate(database);
   EXPECT_EQ(definitions(database), newest);
   EXPECT_EQ(all(database, "SELECT op_id FROM applied_ops"), "ours\n");
-  EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "replica.id\n");
+  EXPECT_EQ(all(database, notes), "replica.id\n");
 }
 
 TEST_F(Schema, WhatAnOlderProgramStillHadToDoIsOwed) {
@@ -73,11 +75,16 @@ TEST_F(Schema, WhatAnOlderProgramStillHadToDoIsOwed) {
 TEST_F(Schema, TheNamesOfAnOlderDatabaseAreSortedWithoutTheirAccents) {
   Database database(path);
   cache::migrate(database);
-  database.script("DELETE FROM meta; INSERT INTO books(id, sort_title, author_sort) VALUES ('b', 'émile', 'çelik')");
+  database.script(R"(
+    INSERT INTO books(id) VALUES ('b');
+    INSERT INTO fields VALUES ('b', 'title', '"Émile"', '1700000000000-000000-other', 'o');
+    DELETE FROM meta)");
+  cache::migrate(database);
+  database.script("DELETE FROM meta; UPDATE books SET sort_title = 'émile', author_sort = 'çelik'");
   cache::migrate(database);
   EXPECT_EQ(all(database, "SELECT sort_title || author_sort FROM books"), "emilecelik\n");
-  database.script(
-      "UPDATE meta SET value = '1'; UPDATE books SET sort_title = 'کتاب'");  // before its letters were those of Arabic
+  // Its letters were not those of Arabic.
+  database.script("UPDATE meta SET value = '1'; UPDATE books SET title = 'کتاب', sort_title = 'کتاب'");
   cache::migrate(database);
   EXPECT_EQ(all(database, "SELECT sort_title FROM books"), "كتاب\n");
   database.script("UPDATE meta SET value = '2'; UPDATE books SET title = 'Vol. 10', sort_title = 'vol. 10'");
@@ -122,10 +129,10 @@ TEST_F(Schema, AProjectionThatFailedIsMadeAtTheNextOpening) {
     ALTER TABLE reading_events RENAME TO away)");
   EXPECT_THROW(cache::migrate(database), core::DatabaseError);
   EXPECT_EQ(all(database, "PRAGMA user_version"), "12\n");
-  EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "schema.project\n");
+  EXPECT_EQ(all(database, notes), "schema.project\n");
   database.script("ALTER TABLE away RENAME TO reading_events");
   cache::migrate(database);
-  EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "");
+  EXPECT_EQ(all(database, notes), "");
 }
 
 TEST_F(Schema, ALibraryKeepsItsReplicaIdAndItsNotes) {
