@@ -30,6 +30,12 @@ bool QvlToastView::swiped(const PointerEvent& event) const {
 }
 
 View QvlToastView::body() const {
+  const auto holding = [this](const Binding<bool>& on) {
+    return Binding<bool>{on.get, [set = on.set, hold = hold](bool now) {
+                           set(now);
+                           if (hold) hold(now);
+                         }};
+  };
   const View button = Button(Text(actionTitle).font(Callout, Weight::semibold).color(tint), action)
                           .buttonLook(PlainButton)
                           .tag("toast-action");
@@ -60,6 +66,8 @@ View QvlToastView::body() const {
           .animate(QvlMotion::pick(QvlMotion::quick), *lifts);
   return ZStack({card})  // stays where the finger is measured
       .onPointer([this](const PointerEvent& event) { return swiped(event); })
+      .onHover(holding(pointed.bind()))
+      .focus(holding(keyed.bind()))
       .live()
       .with([&](const View& toast) { return dismiss ? toast.action("Dismiss", dismiss) : toast; })
       .tag("toast");
@@ -73,7 +81,8 @@ View ToastHost::body() const {
                              .tint = now.style == ToastCenter::Style::failure ? QvlColor::orange : QvlColor::accent,
                              .actionTitle = now.actionTitle,
                              .action = [&center = center] { center.performAction(); },
-                             .dismiss = [&center = center] { center.dismiss(); }})
+                             .dismiss = [&center = center] { center.dismiss(); },
+                             .hold = [&center = center](bool on) { center.hold(on); }})
         .transition({.from = reducedMotion ? Center : edge})
         .id(now.id);
   });

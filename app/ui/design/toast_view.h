@@ -7,12 +7,14 @@ namespace app {
 struct QvlToastView {
   std::string message, symbol;
   Color tint = QvlColor::accent;
-  std::string actionTitle{};   // empty: no button
-  Action action{}, dismiss{};  // without the second it cannot be closed
-  View progress{};             // in place of the icon
+  std::string actionTitle{};         // empty: no button
+  Action action{}, dismiss{};        // without the second it cannot be closed
+  std::function<void(bool)> hold{};  // ToastTime's
+  View progress{};                   // in place of the icon
   State<double> pulled{0};
   State<std::optional<double>> from{};  // while a finger holds it
   State<int> lifts{0};
+  State<bool> pointed{false}, keyed{false};
   bool swiped(const PointerEvent&) const;
   View body() const;
 };

@@ -19,6 +19,27 @@ std::string ToastCenter::Toast::symbol() const {
   return {};
 }
 
+void ToastTime::start(std::chrono::milliseconds time, Action end) {
+  time_ = time;
+  end_ = std::move(end);
+  run();
+}
+
+void ToastTime::cancel() {
+  end_ = {};
+  run();
+}
+
+void ToastTime::hold(bool on) {
+  holders_ += on ? 1 : -1;
+  run();
+}
+
+void ToastTime::run() {
+  if (!end_ || holders_) return timer_.cancel();
+  timer_.start(time_, [this] { std::exchange(end_, {})(); });
+}
+
 // --- What is on screen. An undo toast comes at once, since its time runs; a failure that it covers comes back. Nothing
 // else cuts an undo toast or a failure short.
 

@@ -12,6 +12,22 @@
 
 namespace app {
 
+// How long a toast stays. It waits for whoever has the mouse or the keys on it, to read it or to reach its button.
+class ToastTime {
+ public:
+  explicit ToastTime(After after) : timer_(std::move(after)) {}
+  void start(std::chrono::milliseconds time, Action end);
+  void cancel();
+  void hold(bool on);  // each true is followed by a false
+
+ private:
+  void run();
+  Timer timer_;
+  std::chrono::milliseconds time_{};
+  Action end_;  // empty when nothing runs
+  int holders_ = 0;
+};
+
 // Short messages, one at a time, and the time in which a removal can be taken back. One for all windows of an account;
 // ToastHost draws it.
 class ToastCenter {
@@ -51,6 +67,7 @@ class ToastCenter {
 
   void performAction();
   void dismiss();
+  void hold(bool on) { time_.hold(on); }
   void commitAll(Action then = {});  // makes every removal final: before sleep, sign-out and quit
 
  private:
@@ -70,7 +87,7 @@ class ToastCenter {
   void undo(std::uint64_t token);
 
   interface::UndoClient* client_;
-  Timer time_;  // of the current one
+  ToastTime time_;  // of the current one
   std::function<bool()> assistive_;
   Entry shown_;                // is `current`
   std::deque<Entry> waiting_;  // for their turn

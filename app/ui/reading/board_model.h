@@ -51,6 +51,7 @@ class ReadingBoardModel final : public AccountModel {
 
   void undoToast();
   void dismissToast();
+  void holdToast(bool on) { toast_time_.hold(on); }
   void markRead(Prompts);  // one after the other, past those that fail
   void dismiss(const Prompts&);
   void setAutoMarkReadOnFinish(bool);
@@ -64,7 +65,8 @@ class ReadingBoardModel final : public AccountModel {
   Prop<int> reloads_{0};
   std::set<core::Id> answered_;  // books of prompts, and changes, whose call still runs
   int settings_ = 0;             // changes of the setting that still run
-  Timer settling_, toast_time_;
+  Timer settling_;
+  ToastTime toast_time_;
   Refresh board_;
   Job job_;
 };

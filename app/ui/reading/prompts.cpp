@@ -103,7 +103,8 @@ View ReadingToast(ReadingBoardModel& board) {
                              .symbol = "arrow.right.circle.fill",
                              .actionTitle = "Undo",
                              .action = [&board] { board.undoToast(); },
-                             .dismiss = [&board] { board.dismissToast(); }})
+                             .dismiss = [&board] { board.dismissToast(); },
+                             .hold = [&board](bool on) { board.holdToast(on); }})
         .id(change.id.text());
   });
 }

@@ -259,6 +259,32 @@ TEST_F(Toasts, TheToastIsUsedByMouseAndKeys) {
   EXPECT_FALSE(center.current.get()) << page.dump();
 }
 
+TEST_F(Toasts, ItWaitsForWhoHasTheMouseOrTheKeysOnIt) {
+  Probe page(View(VStack({Button("Read", [] {}), ToastHost{center, Bottom}})));
+  const auto id = remove();
+  page.settle();
+  const auto later = [&] { return wait(1min), page.settle(), shown(); };
+  page.hover("toast");
+  EXPECT_NE(later(), "");
+  page.key("Tab").key("Tab").hover("Read");
+  EXPECT_TRUE(page.find("Undo").focused) << page.dump();
+  EXPECT_NE(later(), "");
+  page.key("Shift+Tab");
+  wait(5999ms);
+  EXPECT_EQ(ends[id], Ends{});
+  wait(1ms);
+  EXPECT_EQ(ends[id], Ends{"committed"});
+
+  remove();
+  page.settle();
+  page.hover("toast").press("Dismiss");
+  const auto next = remove();  // while the other fades away under the mouse
+  page.settle();
+  page.hover("Read");
+  wait(6s);
+  EXPECT_EQ(ends[next], Ends{"committed"});
+}
+
 TEST_F(Toasts, AFingerThrowsItAside) {
   Probe page(View(ToastHost{center, Bottom}).fill());
   page.with(touchMode, true);
@@ -269,4 +295,9 @@ TEST_F(Toasts, AFingerThrowsItAside) {
   EXPECT_TRUE(center.current.get());
   page.swipe("toast", -90);
   EXPECT_FALSE(center.current.get());
+
+  center.info("Added", "two"), page.settle();
+  page.swipe("toast", 50);
+  wait(10s);
+  EXPECT_FALSE(center.current.get()) << "no finger is on it any more";
 }
