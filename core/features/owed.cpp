@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "core/base/log.h"
 #include "core/cache/meta.h"
@@ -33,6 +34,16 @@ void link_lost_highlights(SyncPass& pass) {
   });
 }
 
+void take_up_returned(SyncPass& pass) {
+  std::vector<Id> come;
+  for (const cache::Owed& one : all_owed(*pass.account.cache, OwedKind::returned_book))
+    come.push_back(Id::parse(one.about));
+  pass.edit([&] { take_up_left_works(pass.account, come); });
+}
+
+// These look at all that is owed of their kind.
+bool is_done_at_once(OwedKind kind) { return kind == OwedKind::lost_highlights || kind == OwedKind::returned_book; }
+
 // Whether it is done, or no longer wanted. A failure leaves it for the next pass.
 bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   service::Account& account = pass.account;
@@ -42,14 +53,16 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
     case OwedKind::lost_highlights: link_lost_highlights(pass); break;
     case OwedKind::matched_book: pass.edit([&] { account.cache->record(settle_match(account, id)); }); break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
-    case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before
+    case OwedKind::sent_word: break;  // all of the log is here, so nobody has said it before
     case OwedKind::lost_text: pass.edit([&] { keep_lost_text(account, one.about, one.details); }); break;
+    case OwedKind::lost_read: pass.edit([&] { keep_lost_read(account, one); }); break;
     case OwedKind::deleted_book:
       pass.edit([&] {
         account.cache->record(leave_with_works(account, {&id, 1}));
         end_status_from(account, id, work_of(account, id));
       });
       break;
+    case OwedKind::returned_book: take_up_returned(pass); break;
     case OwedKind::calibre_copy: return end_calibre_copy(pass, one.about, one.details);
     case OwedKind::sent_shelf: hear_sent_shelf(pass, id, one.details); break;
     case OwedKind::status: return tell_status(pass, id);
@@ -59,10 +72,11 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
 
 // Adds what is done to `done`. False: the service is away, and nothing else can be done either.
 bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
+  if (kind == OwedKind::lost_highlights && pass.is_of_series) return true;
   for (const cache::Owed& one : all_owed(*pass.account.cache, kind)) {
     core::check(pass.stop);
     pass.accounts.check(pass.account);
-    if (kind == OwedKind::lost_highlights && !done.empty()) {  // which looks for all of them
+    if (is_done_at_once(kind) && !done.empty()) {
       done.push_back(one);
       continue;
     }
@@ -80,7 +94,7 @@ bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
 }  // namespace
 
 JSON_ENUM(OwedKind, "device_book", "lost_highlights", "matched_book", "former_work", "sent_note", "lost_text",
-          "deleted_book", "calibre_copy", "sent_shelf", "status")
+          "lost_read", "deleted_book", "returned_book", "calibre_copy", "sent_shelf", "status")
 
 cache::Owed owed(OwedKind kind, std::string about, std::string details) {
   return {*json::to_value(kind).text(), std::move(about), std::move(details)};

@@ -64,9 +64,18 @@ core::sync::Edits note_edits(const service::Account& account, const core::Id& wo
 // read and noted on its own. The finished read that is not shown stays as a session, and of both notes each text.
 core::sync::Edits settle_match(const service::Account& account, const core::Id& book);
 
+// A work was finished on two computers before either heard of the other. This is the day that gave way to the other
+// one: its read becomes a session, unless it is the same read.
+core::sync::Edits lost_read(const service::Account& account, const model::SyncOp& finish,
+                            const std::optional<std::string>& started_at);
+
 // Where books are deleted, or were deleted elsewhere: what only they say of their works, these say themselves from then
 // on, so that `standing` stays what it is. Done again, it changes nothing.
 core::sync::Edits leave_with_works(const service::Account& account, std::span<const core::Id> leaving);
+
+// A finished book without a match was deleted, and the work that it has left stands by itself. If it is among what has
+// come, as a file or from a reading history, that takes up all that was said of it.
+void take_up_left_works(const service::Account& account, std::span<const core::Id> come);
 
 void undo_auto_change(service::Account& account, const core::Id& change);
 bool marks_read_on_finish(const service::Account& account);  // the reader's setting

@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/features/invalid.h"
+#include "core/features/library/match.h"
 #include "core/features/makers.h"
 #include "core/features/reading/reading.h"
 #include "core/interface/reading.h"
@@ -156,7 +157,36 @@ Standing without(const service::Account& account, const Id& work, std::span<cons
   return {work, {}, shelved, said};
 }
 
+// The finished read that `silent` tells of, as a session. Nothing: another computer has kept it, or the reader has
+// removed it since.
+Edits as_session(const service::Account& account, const Standing& silent, const Sessions& sessions) {
+  Edits edits{silent.set("finished_at", {})};
+  const auto kept = core::sync::keep_read(edits, silent, sessions, "");
+  edits.erase(edits.begin());
+  if (kept && !account.cache->entity_state(kept->text()).fields.empty()) edits.clear();
+  return edits;
+}
+
+bool has_read(const Standing& work, const Sessions& sessions, std::string_view finished) {
+  return std::ranges::any_of(core::sync::reads(sessions, work.reading), [&](const model::WorkRead& read) {
+    return read.finished_on && is_one_read(finished, *read.finished_on);
+  });
+}
+
 }  // namespace
+
+Edits lost_read(const service::Account& account, const model::SyncOp& finish, const Text& started_at) {
+  const Id id = Id::parse(finish.entity_id);
+  const Standing now = standing(account, id);
+  const Sessions sessions = sessions_of(account, now);
+  if (has_read(now, sessions, *finish.value.text())) return {};
+  model::EntityState said = account.cache->entity_state(finish.entity_id);
+  said.fields["reading_status"].value = json::to_value(Shelf::read);
+  said.fields["finished_at"] = {finish.value, model::Hlc::parse(finish.hlc).value(), finish.op_id};
+  if (started_at) said.fields["started_at"].value = *started_at;
+  return as_session(account, {now.work, finish.entity == "book" ? std::optional(id) : std::nullopt, said, said},
+                    sessions);
+}
 
 Edits note_edits(const service::Account& account, const Id& work, const Text& note) {
   Edits edits;
@@ -183,13 +213,8 @@ Edits settle_match(const service::Account& account, const Id& book) {
   Edits edits;
   if (end && !core::sync::reads({}, silent.reading).empty() &&
       !(now.reading.status == Shelf::read && is_known(now.reading.finished_at)) &&
-      std::ranges::none_of(sessions, is_known, &model::ReadingSession::finished_on)) {
-    edits.push_back(silent.set("finished_at", {}));
-    const auto kept = core::sync::keep_read(edits, silent, sessions, "");
-    edits.erase(edits.begin());
-    // Another computer has kept it, or the reader has removed it since.
-    if (kept && !account.cache->entity_state(kept->text()).fields.empty()) edits.clear();
-  }
+      std::ranges::none_of(sessions, is_known, &model::ReadingSession::finished_on))
+    edits = as_session(account, silent, sessions);
   if (end && end == now.reading.finished_at && core::sync::is_to_read(now.reading.status)) {
     edits.push_back(now.set("finished_at", {}));  // a session tells of it
     stamp_after(edits.back(), account, now.said);
@@ -272,6 +297,81 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> leav
   for (const auto& [work, books] : copies)
     std::ranges::move(leave_with_work(account, work, books), std::back_inserter(edits));
   return edits;
+}
+
+namespace {
+
+// All that is said of the work that a deleted book has left, to what that has come back as.
+Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
+  const Standing was = standing(account, left), now = standing(account, to);
+  const Sessions sessions = sessions_of(account, now);
+  const Text& end = was.reading.finished_at;
+  Edits edits;
+  if (now.status().is_null()) {
+    for (const char* const field : core::sync::said_of_works)
+      if (const auto& value = core::sync::value_of(was.said, field); !value.is_null())
+        edits.push_back(now.set(field, value));
+  } else if (end && !has_read(now, sessions, *end)) {
+    edits = as_session(account, {now.work, {}, was.own, was.said}, sessions);
+  }
+  for (const model::ReadingSession& session : sessions_of(account, was)) {
+    if (session.finished_on && has_read(now, sessions, *session.finished_on))
+      edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
+    else
+      rename_work(edits, account, session, now.work);
+  }
+  if (const Text note = personal(was).private_note) {
+    std::erase_if(edits, [](const model::SyncOp& edit) { return edit.field == "private_note"; });
+    const std::string both = model::joined_notes(personal(now).private_note.value_or(""), *note);
+    std::ranges::move(note_edits(account, now.work, core::sync::clean_note(both) ? both : *note),
+                      std::back_inserter(edits));
+  }
+  for (const std::string& shelf : core::sync::members(was.own, "collections")) {
+    std::ranges::move(core::sync::set_member({now.entity(), now.id(), now.own}, "collections", shelf, true),
+                      std::back_inserter(edits));
+    std::ranges::move(core::sync::set_member({"shelved_work", left, was.own}, "collections", shelf, false),
+                      std::back_inserter(edits));
+  }
+  for (const char* const field : core::sync::said_of_works)
+    if (!core::sync::value_of(was.own, field).is_null()) edits.push_back(was.set(field, {}));
+  return edits;
+}
+
+}  // namespace
+
+void take_up_left_works(const service::Account& account, std::span<const Id> come) {
+  const cache::Cache& cache = *account.cache;
+  std::map<Id, model::BookSummary> left;  // by what they have left
+  for (model::BookSummary& book : cache.deleted_books()) {
+    const Id work = work_left_by(book.id);
+    const auto state = book.work_id ? std::nullopt : cache.shelved_work(work);
+    if (state && (core::sync::text_of(*state, "reading_status") || !cache.reading_sessions({&work, 1}).empty()))
+      left.emplace(work, std::move(book));
+  }
+  if (left.empty()) return;
+
+  std::vector<model::BookSummary> books;
+  for (const Id& id : come) {
+    if (auto book = cache.book(id)) {
+      books.push_back(*std::move(book));
+    } else if (const auto work = cache.shelved_work(id); work && !left.contains(id)) {
+      const auto about = core::sync::read_snapshot(*work);
+      if (!about) continue;
+      books.emplace_back().id = id;
+      books.back().metadata.title = about->title;
+      for (const std::string& name : about->authors) books.back().metadata.authors.push_back({name});
+    }
+  }
+  const MatchIndex names(books);
+  for (const auto& [work, book] : left) {
+    const auto same =
+        std::ranges::find_if(books, [&](const auto& one) { return book.blake3 && one.blake3 == book.blake3; });
+    const Match match = same != books.end() ? Match(Match::file, same->id) : names.match(book.metadata);
+    // Without an author, one title may be that of many books.
+    const bool is_same =
+        match.sign() <= Match::identifier || (match.sign() <= Match::several && !book.metadata.authors.empty());
+    if (is_same) account.cache->record(hand_over(account, work, match.any()));
+  }
 }
 
 namespace {

@@ -20,6 +20,7 @@ struct SyncPass {
   const Sync::Credentials& credentials;
   const Sync::Report& report;
   const core::Stop& stop;
+  const bool is_of_series = false;  // more books are coming
   interface::SyncReport result = {};
   std::exception_ptr refused = {};  // why edits stay here, though the pull went on
   int statuses_told = 0;
@@ -42,22 +43,24 @@ struct SyncPass {
 std::exception_ptr push(SyncPass& pass);
 void pull(SyncPass& pass);  // pull.cpp
 
-// notes.cpp. Notes that the reader wrote on two computers before either heard of the other. Both texts are kept, by the
-// computer that sent its own later: it remembers that one until it comes back behind what others have sent.
-std::vector<cache::Owed> sent_notes(std::span<const model::SyncOp> ops);
-class NotesApart {
+// apart.cpp. What the reader said on two computers before either heard of the other: the texts of a note, the finished
+// reads of a work. One of them stands in the field. The other is kept by the computer that sent its own later: it
+// remembers that one until it comes back behind what others have sent.
+std::vector<cache::Owed> sent_words(const service::Account& account, std::span<const model::SyncOp> ops);
+class SaidApart {
  public:
-  explicit NotesApart(cache::Cache& cache);
+  explicit SaidApart(const service::Account& account);
   std::vector<cache::Owed> see(std::span<const model::SyncOp> ops);  // of the service's log, before they are applied
 
  private:
   void keep(model::SyncOp own);
 
-  cache::Cache& cache_;
-  std::map<std::string, model::SyncOp> unseen_;  // by others, the newest of each note
+  const service::Account& account_;
+  std::map<std::string, model::SyncOp> unseen_;  // by others, the newest of each field
 };
 // Beside what stands there.
 void keep_lost_text(const service::Account& account, const std::string& note, const std::string& text);
+void keep_lost_read(const service::Account& account, const cache::Owed& lost);
 
 // statuses.cpp. A work's status at the service, which others may see, follows that in the library. What may have moved
 // one is owed together with the edits that leave the queue or come in, and told once a pass has brought all changes.

@@ -53,10 +53,17 @@ bool may_link_highlights(const model::SyncOp& op) {
                              : op.entity == "highlight" && is_new && op.value["book_id"].is_null();
 }
 
+bool names_book(const model::SyncOp& op) {
+  return op.entity == "book" ? op.kind == model::OpKind::create || op.field == "metadata"
+                             : op.entity == "shelved_work" && op.field == "work";
+}
+
 // What is still to be done once all pages are here. Without `is_news` the operations are long known.
 std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<const model::SyncOp> ops, bool is_news) {
   std::vector<cache::Owed> all = moved_statuses(ops);
   if (std::ranges::any_of(ops, may_link_highlights)) all.push_back(owed(OwedKind::lost_highlights));
+  for (const model::SyncOp& op : ops)
+    if (is_news && names_book(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
   for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
     const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
     if (!is_deletion && op.field != "catalog_link") continue;
@@ -83,13 +90,13 @@ void pull(SyncPass& pass) {
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
   const bool is_first = !cache.cursor();  // so whatever was written here knows of nothing elsewhere
   bool is_whole_log = false;
-  NotesApart notes(cache);
+  SaidApart apart(pass.account);
   std::set<std::string> cursors{cache.cursor().value_or("")};
   for (bool has_more = true; has_more;) {
     core::check(pass.stop);
     const model::SyncPage page = next_page(pass, is_whole_log);
     auto owed = owed_after_page(cache, page.ops, !is_whole_log);
-    if (is_first || !is_whole_log) std::ranges::move(notes.see(page.ops), std::back_inserter(owed));
+    if (is_first || !is_whole_log) std::ranges::move(apart.see(page.ops), std::back_inserter(owed));
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;

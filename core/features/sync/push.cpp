@@ -27,9 +27,9 @@ std::string key_of(std::uint64_t generation, Batch batch) {
   return "push-" + core::hex(hash.digest()).substr(0, 32);
 }
 
-std::vector<cache::Owed> owed_after_sending(Batch batch) {
+std::vector<cache::Owed> owed_after_sending(const service::Account& account, Batch batch) {
   std::vector<cache::Owed> all = moved_statuses(batch);
-  std::ranges::move(sent_notes(batch), std::back_inserter(all));
+  std::ranges::move(sent_words(account, batch), std::back_inserter(all));
   for (const SyncOp& op : batch)
     if (op.entity == "book" && op.kind == model::OpKind::delete_)
       all.push_back(owed(OwedKind::deleted_book, op.entity_id));
@@ -45,7 +45,7 @@ void send(SyncPass& pass, Batch batch) {
        .idempotency_key = key_of(cache.push_generation(), batch)});
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
-  cache.ack_pushed(ids, owed_after_sending(batch));
+  cache.ack_pushed(ids, owed_after_sending(pass.account, batch));
   pass.result.pushed += answer.accepted;
   pass.result.push_duplicates += answer.duplicates;
 }

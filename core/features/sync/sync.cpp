@@ -65,7 +65,7 @@ interface::SyncReport Sync::pass(const Report& report, const core::Stop& stop) {
   const auto alone = one_pass_.enter(stop);
   check_wait();
   const std::shared_ptr<service::Account> account = accounts_.current();
-  SyncPass pass{api_, accounts_, *account, clock_, edits_, credentials_, report, stop};
+  SyncPass pass{api_, accounts_, *account, clock_, edits_, credentials_, report, stop, series_ > 0};
   try {
     fetch_salt(pass);
     pass.refused = push(pass);

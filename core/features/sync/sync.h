@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <exception>
 #include <functional>
 #include <optional>
@@ -25,6 +26,18 @@ class Sync {
   Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts, core::Workers& edits,
        Credentials credentials);
 
+  // While many books come in, each with a pass of its own, what compares the whole library waits for the pass after the
+  // last one.
+  class Series {
+   public:
+    explicit Series(Sync& sync) : sync_(sync) { ++sync_.series_; }
+    Series(const Series&) = delete;
+    ~Series() { --sync_.series_; }
+
+   private:
+    Sync& sync_;
+  };
+
   // One at a time; a second pass waits for the first. What a pass has done stays done when it fails or is stopped.
   interface::SyncReport pass(const Report& report, const core::Stop& stop);
 
@@ -38,6 +51,7 @@ class Sync {
   core::Workers& edits_;  // see service::Core
   const Credentials credentials_;
   core::Gate one_pass_;
+  std::atomic<int> series_ = 0;                                 // that go on
   core::Guarded<std::optional<core::Clock::Time>> not_before_;  // the service asked for a wait
 };
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 #include <sstream>
 #include <string>
 #include <tuple>
@@ -24,7 +25,15 @@ bool is_note(const SyncOp& op) {
   return op.kind == model::OpKind::set_field && (op.field == "note" || op.field == "private_note");
 }
 
-std::string name_of(const SyncOp& note) { return note.entity + ' ' + note.entity_id + ' ' + *note.field; }
+bool is_of_read(const SyncOp& op) {
+  return op.kind == model::OpKind::set_field && (op.field == "started_at" || op.field == "finished_at");
+}
+
+// The copies of a work tell of its reads together.
+std::string name_of(const service::Account& account, const SyncOp& op) {
+  if (is_of_read(op)) return work_of(account, core::Id::parse(op.entity_id)).text() + ' ' + *op.field;
+  return op.entity + ' ' + op.entity_id + ' ' + *op.field;
+}
 
 bool is_newer(const SyncOp& one, const SyncOp& other) {
   return std::tie(one.hlc, one.op_id) > std::tie(other.hlc, other.op_id);
@@ -34,43 +43,49 @@ std::string text_of(const auto& written) { return written.value.text() ? *writte
 
 }  // namespace
 
-std::vector<cache::Owed> sent_notes(std::span<const SyncOp> ops) {
+std::vector<cache::Owed> sent_words(const service::Account& account, std::span<const SyncOp> ops) {
   std::vector<cache::Owed> all;
   for (const SyncOp& op : ops)
-    if (is_note(op)) all.push_back(owed(OwedKind::sent_note, name_of(op), json::encode(op)));
+    if (is_note(op) || is_of_read(op)) all.push_back(owed(OwedKind::sent_word, name_of(account, op), json::encode(op)));
   return all;
 }
 
-NotesApart::NotesApart(cache::Cache& cache) : cache_(cache) {
-  for (const cache::Owed& one : all_owed(cache, OwedKind::sent_note)) {
+SaidApart::SaidApart(const service::Account& account) : account_(account) {
+  for (const cache::Owed& one : all_owed(*account.cache, OwedKind::sent_word)) {
     json::Error is_back;
     if (SyncOp op; json::decode(one.details, op, is_back)) keep(std::move(op));
   }
 }
 
-void NotesApart::keep(SyncOp own) {
-  const auto [newest, is_first] = unseen_.try_emplace(name_of(own), own);
+void SaidApart::keep(SyncOp own) {
+  const auto [newest, is_first] = unseen_.try_emplace(name_of(account_, own), own);
   if (!is_first && is_newer(own, newest->second)) newest->second = std::move(own);
 }
 
-std::vector<cache::Owed> NotesApart::see(std::span<const SyncOp> ops) {
+std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
   std::vector<cache::Owed> all;
-  if (std::ranges::none_of(ops, is_note)) return all;
-  for (const SyncOp& op : cache_.pending_batch(cache_.pending_summary().queued).ops)
-    if (is_note(op)) keep(op);
+  const auto is_kept = [](const SyncOp& op) { return is_note(op) || is_of_read(op); };
+  if (std::ranges::none_of(ops, is_kept)) return all;
+  cache::Cache& cache = *account_.cache;
+  for (const SyncOp& op : cache.pending_batch(cache.pending_summary().queued).ops)
+    if (is_kept(op)) keep(op);
+  if (unseen_.empty()) return all;
   for (const SyncOp& op : ops) {
-    if (!is_note(op)) continue;
-    const std::string note = name_of(op);
-    const auto own = unseen_.find(note);
+    if (!is_kept(op)) continue;
+    const std::string name = name_of(account_, op);
+    const auto own = unseen_.find(name);
     const auto stamp = model::Hlc::parse(op.hlc);
     if (own == unseen_.end() || !stamp) continue;
     if (op.op_id == own->second.op_id) {  // whoever writes later knows it
       unseen_.erase(own);
-      all.push_back(owed(OwedKind::sent_note, note));
-    } else if (stamp->replica != cache_.replica_id()) {
-      // Apart from what others have lost: the text of a third computer must not take its place.
+      all.push_back(owed(OwedKind::sent_word, name));
+    } else if (stamp->replica != cache.replica_id()) {
+      // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, own->second);
-      all.push_back(owed(OwedKind::lost_text, is_own ? note + " own" : note, text_of(is_own ? own->second : op)));
+      const SyncOp& lost = is_own ? own->second : op;
+      const std::string about = is_own ? name + " own" : name;
+      all.push_back(is_note(op) ? owed(OwedKind::lost_text, about, text_of(lost))
+                                : owed(OwedKind::lost_read, about, json::encode(lost)));
     }
   }
   return all;
@@ -96,6 +111,22 @@ void keep_lost_text(const service::Account& account, const std::string& note, co
       if (!is_refusal(error)) throw;
       core::log(core::Level::warn, "qvl_core", "a text of a note is not kept", {{"error", error}});
     }
+}
+
+void keep_lost_read(const service::Account& account, const cache::Owed& lost) {
+  const auto read = [](const cache::Owed& one) {
+    SyncOp op;
+    json::Error unread;
+    return json::decode(one.details, op, unread) ? op : SyncOp();
+  };
+  const SyncOp finish = read(lost);
+  if (finish.field != "finished_at" || !finish.value.text()) return;
+  std::string its_start = lost.about;
+  its_start.replace(its_start.find(*finish.field), finish.field->size(), "started_at");
+  std::optional<std::string> started_at;
+  for (const cache::Owed& one : all_owed(*account.cache, OwedKind::lost_read))
+    if (one.about == its_start) started_at = text_of(read(one));
+  account.cache->record(lost_read(account, finish, started_at));
 }
 
 }  // namespace features

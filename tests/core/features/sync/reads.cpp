@@ -1,0 +1,164 @@
+// What was read, on two computers of one reader.
+#include <sstream>
+
+#include "core/base/time.h"
+#include "core/features/library/edit.h"
+#include "core/features/reading/board.h"
+#include "core/features/reading/reading.h"
+#include "core/sync/session.h"
+#include "core/sync/shelved.h"
+#include "core/sync/state.h"
+#include "tests/core/features/sync/pass.h"
+
+using core::Id;
+using support::Computer;
+
+namespace {
+
+struct ReadsApart {
+  support::SyncService service;
+  Computer desk{service}, train{service};
+  const Id work = Id::random(), book = Id::random(), copy = Id::random();
+
+  ReadsApart() {
+    const json::Value link = json::Value::Object{{"work_id", work.text()}};
+    for (const Id& each : {book, copy})
+      comes(core::sync::create("book", each.text(), json::Value::Object{{"catalog_link", link}}));
+    sync();
+  }
+  void comes(model::SyncOp op) {  // from the service
+    op.op_id = Id::random();
+    op.hlc = model::Hlc{desk.clock.unix_ms(), 0, "api"}.text();
+    service.log.push_back(std::move(op));
+  }
+  void sync() {  // until no computer has anything new
+    for (int round = 0; desk.pass().pulled + train.pass().pulled + desk.pass().pending + train.pass().pending; ++round)
+      ASSERT_LT(round, 4);
+  }
+
+  // "2024-03-10 desk read, 2024-03-11 sync": at noon of these days. "copy" is another one of the same work.
+  void live(const std::string& steps) {
+    std::istringstream words(steps);
+    for (std::string day, where, what; words >> day >> where;) {
+      const auto time = core::parse_time(day + "T12:00:00Z").value();
+      for (Computer* each : {&desk, &train})
+        if (time > each->clock.unix_ms()) each->clock.advance(std::chrono::milliseconds(time - each->clock.unix_ms()));
+      if (where.starts_with("sync")) {
+        sync();
+        continue;
+      }
+      Computer& computer = where == "desk" ? desk : train;
+      service::Account& account = *computer.accounts.current();
+      computer.clock.advance(std::chrono::seconds(1));
+      words >> what;
+      const Id& id = what == "copy" ? (words >> what, copy) : book;
+      if (what == "on") {
+        words >> day;
+        features::mark_read_on(account, computer.clock, id, day.substr(0, 10));
+      } else {
+        what.erase(what.find_last_not_of(',') + 1);
+        features::set_reading_status(account, computer.clock, id, core::sync::read_status(what));
+      }
+    }
+  }
+
+  std::string reads(Computer& computer) {
+    const auto now = features::standing(*computer.accounts.current(), work);
+    std::string all = model::status_word(now.reading.status);
+    for (const model::WorkRead& read : core::sync::reads(computer.cache().reading_sessions({&work, 1}), now.reading))
+      all += ' ' + read.started_on.value_or("?") + '/' + read.finished_on.value_or("?");
+    return all;
+  }
+};
+
+}  // namespace
+
+TEST(ReadsApart, AreAllKeptAndAReadThatIsToldTwiceIsOne) {
+  const struct {
+    const char *steps, *reads;
+  } cases[] = {
+      {"2024-03-10 desk read, 2024-11-05 train read,", "read ?/2024-11-05 ?/2024-03-10"},
+      {"2024-03-01 desk reading, 2024-03-10 desk read, 2024-10-01 train reading, 2024-11-05 train read,",
+       "read 2024-10-01/2024-11-05 2024-03-01/2024-03-10"},
+      {"2024-03-10 desk read, 2024-11-05 train copy read,", "read ?/2024-11-05 ?/2024-03-10"},
+      {"2024-03-10 desk read, 2024-11-05 train on 2022-05-01,", "read ?/2024-03-10 ?/2022-05-01"},
+      // The same evening, and a day that was remembered better.
+      {"2024-03-10 desk read, 2024-03-10 train read,", "read ?/2024-03-10"},
+      {"2024-03-01 desk reading, 2024-03-02 sync, 2024-03-10 desk read, 2024-03-12 train read,",
+       "read 2024-03-01/2024-03-12"},
+      {"2024-03-10 desk read, 2024-03-11 sync, 2024-03-12 desk on 2024-01-03, 2024-03-13 train on 2024-01-05,",
+       "read ?/2024-01-05"},
+      // One of them is no longer the last word where it was said.
+      {"2024-03-10 desk read, 2024-05-01 desk reading, 2024-11-05 train read,",
+       "read 2024-05-01/2024-11-05 ?/2024-03-10"},
+      {"2024-03-10 desk read, 2024-11-05 train read, 2024-12-01 train want_to_read,",
+       "want_to_read ?/2024-11-05 ?/2024-03-10"},
+      {"2024-03-10 desk read, 2024-03-10 desk none, 2024-11-05 train read,", "read ?/2024-11-05"},
+  };
+  for (const auto& each : cases) {
+    for (const bool desk_is_first : {true, false}) {
+      SCOPED_TRACE(std::string(each.steps) + (desk_is_first ? "" : " the train's is sent first"));
+      ReadsApart reader;
+      reader.live(each.steps);
+      if (!desk_is_first) reader.train.pass();
+      reader.sync();
+      EXPECT_EQ(reader.reads(reader.desk), each.reads);
+      EXPECT_EQ(reader.reads(reader.train), each.reads);
+    }
+  }
+}
+
+TEST(ReadsOfADeletedBook, AreThoseOfTheSameBookThatComesAgain) {
+  const auto about = [](const char* title, const char* author) {
+    return json::Value(json::Value::Object{
+        {"title", title}, {"authors", json::Value::List{json::Value(json::Value::Object{{"name", author}})}}});
+  };
+  const struct {
+    const char *title, *author, *cards;
+    bool is_file = true;
+  } cases[] = {
+      {"A Diary", "Ada Ek", "A Diary read; "},
+      {"A Diary", "Ada Ek", "A Diary read not here; ", false},
+      {"A Diary", "Bo Berg", "A Diary read not here; A Diary none; "},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.cards);
+    ReadsApart reader;
+    service::Account& account = *reader.desk.accounts.current();
+    features::delete_books(account, {{reader.book, reader.copy}});
+    const Id first = Id::random(), again = Id::random();
+    reader.comes(
+        core::sync::create("book", first.text(), json::Value::Object{{"metadata", about("A Diary", "Ada Ek")}}));
+    reader.live("2024-03-01 sync,");
+    account.cache->record(core::sync::set_member({"book", first, {}}, "collections", "Summer", true));
+    account.cache->record({core::sync::set_field("book", first.text(), "private_note", "Lovely")});
+    features::mark_read_on(account, reader.desk.clock, first, "2023-02-01");
+    features::set_reading_status(account, reader.desk.clock, first, model::Shelf::reading);
+    reader.live("2024-03-10 sync,");
+    features::set_reading_status(account, reader.desk.clock, first, model::Shelf::read);
+    features::delete_books(account, {{first}});
+    reader.live("2024-04-01 sync,");
+
+    if (each.is_file) {
+      reader.comes(
+          core::sync::create("book", again.text(), json::Value::Object{{"metadata", about(each.title, each.author)}}));
+    } else {
+      const json::Value work = json::to_value(core::sync::work_snapshot(each.title, {each.author}));
+      reader.comes(core::sync::set_field("shelved_work", again.text(), "work", work));
+      reader.comes(core::sync::set_field("shelved_work", again.text(), "reading_status", "read"));
+    }
+    reader.sync();
+    for (Computer* computer : {&reader.desk, &reader.train}) {
+      std::string cards;
+      for (const model::BoardColumn& column : features::reading_board(*computer->accounts.current(), {}))
+        for (const model::BoardCard& card : column.cards)
+          cards += card.title + ' ' + model::status_word(column.status) + (card.in_library ? "; " : " not here; ");
+      EXPECT_EQ(cards, each.cards);
+      if (each.author != std::string("Ada Ek")) continue;
+      const auto now = features::standing(*computer->accounts.current(), again);
+      EXPECT_EQ(core::sync::text_of(now.own, "private_note"), "Lovely");
+      EXPECT_EQ(core::sync::members(now.own, "collections"), std::vector<std::string>{"Summer"});
+      EXPECT_EQ(core::sync::reads(computer->cache().reading_sessions({&again, 1}), now.reading).size(), 2u);
+    }
+  }
+}
