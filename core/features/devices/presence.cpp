@@ -19,11 +19,11 @@ using core::Id;
 using model::BookFormat;
 using State = model::DevicePresenceState;
 
-// In what a reader shows of a book. It tells no series by itself, a Kobo only the first author of what we have not
-// sent, and no update would give them more.
-bool is_same(const model::BookMetadata& there, const model::BookMetadata& here, model::DeviceKind kind) {
+// In what a reader shows of a book. It tells no series by itself, and a Kobo only the first author, and no update would
+// give them more.
+bool is_same(const model::BookMetadata& there, const model::BookMetadata& here, bool is_told_by_kobo) {
   using core::sync::normalise_title;
-  const bool tells_first = kind == model::DeviceKind::kobo && there.authors.size() == 1;
+  const bool tells_first = is_told_by_kobo && there.authors.size() == 1;
   const auto authors = [&](const model::BookMetadata& book) {
     std::vector<std::string> names = model::author_names(book);
     if (tells_first) names.resize(std::min<std::size_t>(names.size(), 1));
@@ -39,8 +39,10 @@ bool is_same(const model::BookMetadata& there, const model::BookMetadata& here, 
 // Where files can't be read, the listing has only their names.
 bool is_outdated(const model::DeviceBook& copy, const DeviceLink* link, const model::BookSummary& book,
                  model::DeviceKind kind, bool has_metadata) {
-  if (link && link->book_id == book.id && link->sent) return !is_same(*link->sent, book.metadata, kind);
-  return has_metadata && !copy.metadata.title.empty() && !is_same(copy.metadata, book.metadata, kind);
+  const bool is_kobo = kind == model::DeviceKind::kobo;
+  if (link && link->book_id == book.id && link->sent)
+    return !is_same(*link->sent, book.metadata, is_kobo && link->is_as_listed);
+  return has_metadata && !copy.metadata.title.empty() && !is_same(copy.metadata, book.metadata, is_kobo);
 }
 
 // Who has the PDF of a book, or its bare text, may still want the EPUB that the library has.

@@ -36,7 +36,11 @@ constexpr std::chrono::seconds patience{300}, between_looks{2}, limit_pause{30};
 constexpr int most_tries = 20;  // of a book that breaks off although the service answers
 
 DeviceLink link_to(const Match& match, const DeviceBook& book, bool is_readable = true) {
-  DeviceLink link{.book_id = match.any(), .size = book.size, .title = book.metadata.title, .sign = match.sign()};
+  DeviceLink link{.book_id = match.any(),
+                  .size = book.size,
+                  .title = book.metadata.title,
+                  .sign = match.sign(),
+                  .is_as_listed = true};
   if (is_readable && match.sure() && !book.metadata.title.empty()) link.sent = book.metadata;
   return link;
 }
@@ -419,8 +423,14 @@ model::DevicePullReport pull(DeviceService& service, const std::string& id, bool
                       [&] { take_in_marks(service, reader, *account, stop); });
   if (is_asked_for || service.auto_add_books(id)) {
     Pull pull(service, reader, account, is_asked_for, stop);
-    result = pull.run(report);
+    {
+      const Sync::Series series(*service.context.sync);
+      result = pull.run(report);
+    }
     if (pull.has_synced()) is_captured = false, reader->known.lock()->marks_in.reset();
+    if (!result.added.empty())
+      devices::only_log(devices_log, "no sync after the last book",
+                        [&] { service.context.sync->pass([](model::Progress) {}, stop); });
   } else {
     const Candidates left = candidates(service, *reader, *account, true, stop);
     result.matched = left.matched;

@@ -31,7 +31,7 @@ DeviceError store_error(const core::Failure& failure) {
 
 void add_columns(core::Database& database) {
   core::Transaction all(database);
-  for (const std::string column : {"size INTEGER", "title TEXT", "sign INTEGER"}) {
+  for (const std::string column : {"size INTEGER", "title TEXT", "sign INTEGER", "as_listed INTEGER"}) {
     const std::string name = column.substr(0, column.find(' '));
     if (!database.query("SELECT 1 FROM pragma_table_info('device_links') WHERE name = ?1", name).next())
       database.script(("ALTER TABLE device_links ADD COLUMN " + column).c_str());
@@ -128,7 +128,7 @@ DeviceLinks DeviceStore::links(const std::string& device) {
     return with_database([&](core::Database& database) {
       DeviceLinks links;
       auto rows = database.query(
-          "SELECT device_key, book_id, sent, size, title, sign FROM device_links WHERE device = ?1", device);
+          "SELECT device_key, book_id, sent, size, title, sign, as_listed FROM device_links WHERE device = ?1", device);
       while (rows.next()) {
         DeviceLink& link = links[std::string(rows.text(0))];
         link.book_id = core::Id::parse(rows.text(1));
@@ -136,6 +136,7 @@ DeviceLinks DeviceStore::links(const std::string& device) {
         if (!rows.is_null(3)) link.size = rows.integer(3);
         link.title = rows.text(4);
         link.sign = rows.is_null(5) ? Match::likeness : static_cast<Match::Sign>(rows.integer(5));
+        link.is_as_listed = rows.is_null(6) || rows.integer(6);  // older versions didn't tell
       }
       return links;
     });
@@ -177,9 +178,10 @@ void DeviceStore::save_links(const std::string& device, const DeviceLinks& links
       for (const auto& [device_key, link] : links) {
         const auto sent = link.sent ? std::optional(json::encode(*link.sent)) : std::nullopt;
         database.run(
-            "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title, sign) "
-            "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
-            device, device_key, link.book_id.text(), sent, link.size, link.title, static_cast<int>(link.sign));
+            "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title, sign, as_listed) "
+            "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8)",
+            device, device_key, link.book_id.text(), sent, link.size, link.title, static_cast<int>(link.sign),
+            link.is_as_listed);
       }
       all.commit();
     });

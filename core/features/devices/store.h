@@ -23,6 +23,7 @@ struct DeviceLink {
   std::optional<std::uint64_t> size;
   std::string title;
   Match::Sign sign = Match::file;  // why it is that book
+  bool is_as_listed = false;       // `sent` is what the reader tells of it, which may be less than it has
 
   // A Kobo looks into what it was sent only when it is unplugged, and may then call it otherwise.
   bool is_of(const model::DeviceBook& book) const {

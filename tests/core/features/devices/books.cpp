@@ -58,6 +58,11 @@ TEST_P(OnEveryReader, ABookIsSentFoundAndRemovedWithItsLink) {
   EXPECT_EQ(std::ranges::count(steps, Progress{Progress::Phase::converting, 100, 100}), kind.starts_with("kindle"));
   EXPECT_EQ(steps.back().done, steps.back().total);
   EXPECT_EQ(presence(book), Presence::on_device);
+  using json::Value;
+  cache().record(
+      {core::sync::set_field("book", book.text(), "authors",
+                             Value::List{Value::Object{{"name", "Ada Ek"}}, Value::Object{{"name", "Bo Berg"}}})});
+  EXPECT_EQ(presence(book), Presence::update_available);
   retitle(book, "Arrakis");
   EXPECT_EQ(presence(book), Presence::update_available);
 

@@ -120,3 +120,28 @@ TEST(Sync, TheSaltOfDeviceIdsIsFetchedOnceItIsSound) {
     EXPECT_EQ(features::device_id_salt(computer.cache()), std::nullopt) << damaged;
   }
 }
+
+TEST(Sync, LooksForTheBooksOfLooseHighlightsOnceTheLastOfManyHasCome) {
+  SyncService service;
+  Computer computer{service};
+  const core::Id mark = core::Id::random(), book = core::Id::random();
+  const json::Value::List names{json::Value("Jane Austen")}, authors{json::Value::Object{{"name", "Jane Austen"}}};
+  computer.cache().record({core::sync::create("highlight", mark.text(),
+                                              json::Value::Object{{"source", "kindle"},
+                                                                  {"source_key", "1"},
+                                                                  {"source_title", "Emma"},
+                                                                  {"source_authors", names},
+                                                                  {"text", "Handsome, clever, and rich"}})});
+  service.log.push_back(core::sync::create(
+      "book", book.text(),
+      json::Value::Object{{"metadata", json::Value::Object{{"title", "Emma"}, {"authors", authors}}}}));
+  service.log.back().op_id = core::Id::random();
+  service.log.back().hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
+  {
+    const features::Sync::Series books(computer.sync);
+    computer.pass();
+    EXPECT_EQ(computer.cache().highlight(mark)->book_id, std::nullopt);
+  }
+  computer.pass();
+  EXPECT_EQ(computer.cache().highlight(mark)->book_id, book);
+}
