@@ -320,6 +320,7 @@ auto FakeClubClient::clubThread(Id club, Id thread, Cursor cursor) -> Call<model
     model::ClubThreadData data{
         row, {}, shown.next_cursor, may.participate && !row.locked, may.moderate, local[club].book};
     for (const model::ClubPost* post : shown.items) data.posts.push_back({*post});
+    data.end_cursor = thread_ends[thread];
     return data;
   });
 }

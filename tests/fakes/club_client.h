@@ -29,6 +29,7 @@ class FakeClubClient final : public interface::ClubClient {
   std::uint32_t quote_cap = 600;
 
   std::map<Id, model::LocalClubProgress> local;  // by club
+  std::map<Id, model::Cursor> thread_ends;       // as they were remembered from an earlier visit
   std::set<Id> revealed;
   model::ClubDrafts drafts;
   model::ClubQueue queue;

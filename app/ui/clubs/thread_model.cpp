@@ -82,8 +82,23 @@ void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take
             }
             last_cursor_ = cursor;
             take(model::Page<ShownPosts::value_type>{read(*page, asked), page->next_cursor});
+            if (!isOpen.peek() && !cursor && list.hasMore.peek() && !isGated()) seekEnd(page->end_cursor);
             goOn();
           });
+}
+
+// It may have moved on since.
+void ClubThreadModel::seekEnd(const model::Cursor& cursor, const ShownPosts& before) {
+  if (!cursor || isOpen.peek()) return;
+  job_.run(
+      outbox.clubs.client.clubThread(composer.clubID, composer.threadID, cursor),
+      [this, cursor, posts = before, asked = social.library.wishes.now()](Result<model::ClubThreadData> page) mutable {
+        if (!page || isOpen.peek()) return;
+        std::ranges::move(read(*page, asked), std::back_inserter(posts));
+        if (page->next_cursor && page->next_cursor != cursor) return seekEnd(page->next_cursor, posts);
+        ending = std::move(posts);
+        isOpen = true;
+      });
 }
 
 // The club may be gone, or only this thread, with its part of the schedule.
@@ -113,6 +128,7 @@ ShownPosts ClubThreadModel::read(model::ClubThreadData& page, Wishes::Moment ask
 void ClubThreadModel::goOn() {
   if (list.isRefreshing.peek()) return;
   if (list.hasMore.peek() && !isGated()) return list.more();
+  ending = ShownPosts();
   isOpen = true;
   if (list.hasMore.peek()) return;
   for (const auto& post : std::exchange(expected_, {})) {
@@ -166,7 +182,7 @@ void ClubThreadModel::hear(const model::LiveEvent& event) {
 
 // The service tells of a post before it answers its author, who does not know its id until then.
 bool ClubThreadModel::hasArrived(const ShownPost& pending) const {
-  return !pending.refusal && std::ranges::any_of(*list.rows, [&](const auto& post) {
+  return !pending.refusal && std::ranges::any_of(said(), [&](const auto& post) {
     return post->body == pending.body && post->author.handle == pending.author.handle &&
            post->parent_id == pending.parent_id && !known_.contains(post->id) &&
            std::ranges::none_of(*outbox.sent, [&](const auto& own) { return own->id == post->id; });
@@ -174,7 +190,7 @@ bool ClubThreadModel::hasArrived(const ShownPost& pending) const {
 }
 
 ShownPosts ClubThreadModel::posts() const {
-  const ShownPosts& rows = list.rows;
+  const ShownPosts& rows = said();
   ShownPosts all = rows;
   for (const auto& own : *outbox.sent)
     if (own->thread_id == composer.threadID &&
@@ -190,7 +206,7 @@ ShownPosts ClubThreadModel::posts() const {
 }
 
 std::optional<std::string> ClubThreadModel::authorOf(const Id& id) const {
-  for (const ShownPosts* posts : {&*list.rows, &*outbox.sent})
+  for (const ShownPosts* posts : {&said(), &*outbox.sent})
     for (const auto& post : *posts)
       if (post->id == id) return post->author.display_name;
   return {};

@@ -14,7 +14,8 @@ namespace app {
 // A key of `library.wishes`: whether the post stands.
 inline WishKey<bool> clubPostKey(const core::Id& post) { return {"club-post/" + post.text()}; }
 
-// One thread of a club. The service gives it out from the oldest post on, and readers begin at its end.
+// One thread of a club. The service gives it out from the oldest post on, and readers begin at its end. Who has been
+// there sees that at once, while all before it is read.
 class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
  public:
   ClubThreadModel(LibraryModel&, core::Id club, core::Id thread, std::string title);
@@ -23,7 +24,8 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   SocialModel& social;
   ClubComposerModel& composer;
   Prop<std::optional<model::ClubThreadRow>> thread{};
-  Prop<bool> isOpen{false};  // it has been read to its end, or as far as was possible
+  Prop<bool> isOpen{false};   // its end was read, or as much as was possible
+  Prop<ShownPosts> ending{};  // stands for the list until that has come as far
   Prop<bool> canPost{false}, canModerate{false};
   Prop<std::optional<core::Id>> bookID{};  // the library's copy of the club's book
   Prop<bool> choosingQuote{false};
@@ -65,11 +67,13 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   void lost(const core::CoreError& refusal);
   ShownPosts read(model::ClubThreadData&, Wishes::Moment asked);
   void goOn();
+  void seekEnd(const model::Cursor&, const ShownPosts& before = {});
   void follow(int events);
   void takeEnd(core::Result<model::ClubThreadData>);
   void hear(const model::LiveEvent&);
   void moderate(model::ClubModAction, const core::Id& target);
   void dropReplyTo(const std::string& handle);
+  const ShownPosts& said() const { return ending->empty() ? *list.rows : *ending; }  // by the service
   bool hasArrived(const ShownPost& pending) const;
 
   const std::string first_title_;

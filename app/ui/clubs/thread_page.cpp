@@ -9,6 +9,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/window_toasts.h"
+#include "core/base/words.h"
 
 namespace app {
 namespace {
@@ -84,16 +85,22 @@ struct ClubThreadContent {
     const View more = If(!page->isGated() && page->list.hasMore && !page->list.isLoadingMore, [&] {
       return Button("Load More", [page = page] { page->loadMore(); }).buttonLook(PlainButton).color(QvlColor::accent);
     });
-    return VStack({.gap = 16, .align = Leading}, {title, page->isGated() ? gate(page) : cards(page), more})
+    const View posts = page->isGated() ? gate(page) : cards(page);
+    const bool isBelow = page->ending->empty();  // what is missing
+    return VStack({.gap = 16, .align = Leading}, {title, isBelow ? posts : more, isBelow ? more : posts})
         .fillWidth(Leading);
   }
 };
 
 View column(const Thread& page) {
+  if (!page->isOpen && *page->list.error)
+    return EmptyState("exclamationmark.icloud", "Couldn't load the thread", readable(**page->list.error),
+                      Button("Try Again", [page] { page->load(); }));
   if (!page->isOpen)
-    return If(*page->list.error, [&](const core::CoreError& error) {
-      return EmptyState("exclamationmark.icloud", "Couldn't load the thread", readable(error),
-                        Button("Try Again", [page] { page->load(); }));
+    return If(page->list.isLoaded, [&] {  // and it is long
+      return VStack({.gap = 12}, {Spinner(), Text("Reading " + core::counted(page->thread->post_count, "post") + "…")
+                                                 .font(Subheadline)
+                                                 .color(QvlColor::inkSecondary)});
     });
   const View content = View(ClubThreadContent{page}).limit({.max_w = QvlTokens::readingWidth}).padding(Horizontal, 20);
   return Scroll(

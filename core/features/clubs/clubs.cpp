@@ -389,6 +389,10 @@ class ClubFeature final : public interface::ClubClient {
                                  may.moderate,
                                  local ? local->book : std::nullopt};
       for (const model::ClubPost& post : page.items) data.posts.push_back({post});
+      cache::Cache& cache = *service.account->cache;
+      const std::string end = "clubs.thread_end." + thread.text();
+      if (const auto known = cache.get_meta(end)) data.end_cursor = *known;
+      if (cursor && !page.next_cursor && cursor != data.end_cursor) cache.set_meta(end, *cursor);
       return data;
     });
   }

@@ -111,6 +111,7 @@ struct ClubThreadData {
   Cursor next_cursor;
   bool can_post = false, can_moderate = false;
   std::optional<Id> local_book_id;  // the library's copy of the club's current book
+  Cursor end_cursor = {};           // of the last page, as far as it was read on this computer
   bool operator==(const ClubThreadData&) const = default;
 };
 

@@ -200,6 +200,23 @@ TEST_F(ClubThreads, ALongOneOpensAtItsEndAndFollowsIt) {
   EXPECT_EQ(bodies().size(), 81u);
 }
 
+TEST_F(ClubThreads, ALongOneShowsItsEndBeforeAllIsRead) {
+  for (int i = 0; i < 600; ++i) addPost(fakes, general, "Post " + std::to_string(i));
+  service.thread_ends[general] = "560";  // it has grown since
+  page.reset();
+  thread = std::make_shared<ClubThreadModel>(library, club, general, "");
+  page.emplace(ClubThreadView{thread});
+  EXPECT_FALSE(page->has("Post 599"));
+  loop.until([&] { return thread->isOpen.peek(); });
+  fakes.library.hold("clubThread"), rest();
+  EXPECT_EQ(bodies().size(), 40u);
+  EXPECT_TRUE(page->has("Post 599"));
+  const double at = page->place("Post 599").y;
+  fakes.library.release("clubThread"), loop.until([&] { return !thread->list.hasMore.peek(); }), rest();
+  EXPECT_EQ(bodies().size(), 600u);
+  EXPECT_EQ(page->place("Post 599").y, at);
+}
+
 TEST_F(ClubThreads, ANewPostCostsOneRequestAndAChangeOnAnEarlierPageIsSeen) {
   for (int i = 0; i < 50; ++i) addPost(fakes, general, "Post " + std::to_string(i));
   open(general);
@@ -295,8 +312,12 @@ TEST_F(ClubThreads, APollShowsOthersVotesAndItsWinnerBecomesTheNextBook) {
   fakes.library.errors.clear();
   page->sheet().press("Retry"), rest();
   EXPECT_TRUE(page->sheet().has("1 member has voted"));
-  service.page(club).poll->voters = 2, tell(model::ClubChange::poll), rest();
+  model::ClubPoll& poll = *service.page(club).poll;
+  poll.voters = 2, poll.winner_nomination_id = fakes::id(802), tell(model::ClubChange::poll), rest();
   EXPECT_TRUE(page->sheet().has("2 members have voted"));
+  EXPECT_TRUE(page->sheet().has("Leading"));
+  poll.tied = true, tell(model::ClubChange::poll), rest();
+  EXPECT_FALSE(page->sheet().has("Leading"));
 
   page->sheet().press("Make It the Next Pick"), rest();
   EXPECT_FALSE(page->sheet().has("Change"));

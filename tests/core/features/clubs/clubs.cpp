@@ -218,6 +218,17 @@ TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
   clients.live->stop();
 }
 
+TEST_F(Clubs, TheEndOfALongThreadIsKnownAtTheNextVisit) {
+  answer("GET " + at, page);
+  on("GET /v1/social/club-threads/" + two + "/posts", [&](Visit& visit, const std::string&) {
+    const model::ClubThread thread{other, model::ThreadKind::general, "a"};
+    const bool is_end = visit.query == "cursor=3";
+    visit.answer(200, json::encode(model::ClubPostPage{thread, {}, is_end ? model::Cursor() : model::Cursor("3")}));
+  });
+  for (const char* cursor : {"2", "3"}) get(clubs.clubThread(club, other, cursor));
+  EXPECT_EQ(get(clubs.clubThread(club, other, {})).end_cursor, "3");
+}
+
 TEST_F(Clubs, AShortLookAtALaterChapterIsNotToldToTheClub) {
   const Id book = add_copy(other);
   page.pick = {
