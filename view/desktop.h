@@ -1,6 +1,7 @@
 #pragma once
 // What lies outside of a window. The shell and the gallery have the real one, tests the fake.
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -41,6 +42,8 @@ class Desktop {
   virtual std::int64_t wallClock() = 0;           // milliseconds since 1970
   virtual void announce(const std::string&) = 0;  // read aloud by a screen reader
   virtual bool screenReader() = 0;                // is one active?
+  // A second click within this time makes a double one.
+  virtual std::chrono::milliseconds doubleClickTime() = 0;
   // A picture of a view of fixed size, at so many pixels a point; as a PNG file's bytes.
   virtual std::string draw(const View&, Size, double scale) = 0;
 };
@@ -73,6 +76,7 @@ class FakeDesktop : public Desktop {
   std::int64_t wallClock() override;
   void announce(const std::string&) override;
   bool screenReader() override;
+  std::chrono::milliseconds doubleClickTime() override { return std::chrono::milliseconds(400); }
   std::string draw(const View&, Size, double scale) override;
 };
 

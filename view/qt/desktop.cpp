@@ -197,6 +197,9 @@ class QtDesktop final : public Desktop {
         return surface->announce(s);
   }
   bool screenReader() override { return QAccessible::isActive(); }
+  std::chrono::milliseconds doubleClickTime() override {
+    return std::chrono::milliseconds(QApplication::doubleClickInterval());
+  }
 
   std::string draw(const View& view, Size size, double scale) override {
     QByteArray png;

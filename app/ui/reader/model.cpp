@@ -215,7 +215,7 @@ void ReaderModel::clicked(double at, bool selectsWord) {
 void ReaderModel::callControls(bool isCalled) {
   calling_.cancel();
   if (isCalled && !chromeVisible.peek())
-    calling_.start(std::chrono::milliseconds(300), [this] { chromeVisible = true; });
+    calling_.start(surroundings_.desktop.doubleClickTime(), [this] { chromeVisible = true; });
 }
 
 // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch. Fingers on a touchpad

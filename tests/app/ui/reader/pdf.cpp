@@ -340,6 +340,7 @@ TEST_F(PdfScreen, AClickBringsTheControlsBackUnlessASecondOneSelectsAWord) {
   click(at(100, 80));
   EXPECT_FALSE(areShown()) << "it only ends the selection";
   click(at(70, 15));
+  computer.wait(computer.desktop.doubleClickTime() - std::chrono::milliseconds(1));
   click(at(70, 15), 2);
   EXPECT_FALSE(areShown());
   window.key("Ctrl+C");
