@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+
 #include <QAccessible>
 #include <QApplication>
 #include <QBuffer>
@@ -54,6 +56,10 @@ class Bus : public QObject {
   std::function<void()> onReturn;  // of somebody who has touched nothing for a while
   std::vector<std::function<void()>> onLook;
 
+  void look() {
+    for (const auto& f : onLook) f();
+  }
+
   static Bus& one() {
     static auto* const bus = new Bus;  // lives as long as the application
     return *bus;
@@ -81,26 +87,54 @@ class Bus : public QObject {
   }
 
  private:
-  void look() {
-    for (const auto& f : onLook) f();
-  }
   QElapsedTimer used_;
 };
 
-// Nothing where the desktop has no such setting.
+// Nothing where the desktop has no such setting. The first to ask after a login starts the service that tells them,
+// which may take longer than a start may wait.
 static QVariant setting(const char* group, const char* key) {
+  static bool starting = false;
+  if (starting) return {};
   QDBusMessage ask = QDBusMessage::createMethodCall("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                                                     "org.freedesktop.portal.Settings", "Read");
   ask << group << key;
   const QDBusMessage answer = QDBusConnection::sessionBus().call(ask, QDBus::Block, 500);
+  if (QDBusError(answer).type() == QDBusError::NoReply) {
+    starting = true;
+    auto* const later = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(ask), qApp);
+    QObject::connect(later, &QDBusPendingCallWatcher::finished, later, [later] {
+      starting = false;
+      later->deleteLater();
+      if (QDBusError(later->error()).type() != QDBusError::NoReply) Bus::one().look();
+    });
+  }
   if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty()) return {};
   QVariant value = answer.arguments().constFirst();
   while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
   return value;
 }
 
+// GNOME's dialog for files follows only what GTK is told, and the title bars that Qt draws on its Wayland the palette
+// that Qt has when a window is made.
+static void darkenDialogs(bool dark) {
+  static bool are_dark = false;
+  if (are_dark == dark) return;
+  void* const gtk = dlopen("libgtk-3.so.0", RTLD_LAZY | RTLD_NOLOAD);
+  if (!gtk) return;
+  are_dark = dark;
+  const auto get = reinterpret_cast<void* (*)()>(dlsym(gtk, "gtk_settings_get_default"));
+  const auto set = reinterpret_cast<void (*)(void*, const char*, ...)>(dlsym(gtk, "g_object_set"));
+  const auto reset = reinterpret_cast<void (*)(void*, const char*)>(dlsym(gtk, "gtk_settings_reset_property"));
+  constexpr const char* name = "gtk-application-prefer-dark-theme";
+  if (void* const settings = get()) dark ? set(settings, name, 1, nullptr) : reset(settings, name);
+  dlclose(gtk);
+  QApplication::setPalette(dark ? QPalette(QColor(0x32, 0x32, 0x32)) : QPalette());
+}
+
 bool darkDesktop() {
-  if (const uint scheme = setting("org.freedesktop.appearance", "color-scheme").toUInt()) return scheme == 1;
+  const uint scheme = setting("org.freedesktop.appearance", "color-scheme").toUInt();
+  darkenDialogs(scheme == 1);
+  if (scheme) return scheme == 1;
   const QPalette palette = QApplication::palette();
   return palette.color(QPalette::WindowText).lightness() > palette.color(QPalette::Window).lightness();
 }

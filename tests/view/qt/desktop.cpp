@@ -14,6 +14,7 @@
 #include <QTemporaryDir>
 #include <QThread>
 #include <QWidget>
+#include <atomic>
 
 #include "tests/view/qt/settle.h"
 #include "view/qt/services.h"
@@ -63,8 +64,10 @@ namespace {
 // The part of a desktop that tells its settings.
 struct Settings final : QDBusVirtualObject {
   QVariantMap all{{"text-scaling-factor", 1.25}, {"enable-animations", false}};
+  std::atomic<unsigned> pause = 0;  // milliseconds before each answer
   QString introspect(const QString&) const override { return {}; }
   bool handleMessage(const QDBusMessage& asked, const QDBusConnection& bus) override {
+    QThread::msleep(pause);
     const QVariantList names = asked.arguments();
     const QVariant value =
         names.size() == 2 && names[0] == "org.gnome.desktop.interface" ? all[names[1].toString()] : QVariant();
@@ -96,6 +99,28 @@ TEST(Desktop, TellsHowLargeLettersAreWantedAndWhetherThingsMayMove) {
   for (int i = 0; i < 500 && !changes; ++i) QCoreApplication::processEvents(), QThread::msleep(10);
   EXPECT_EQ(changes, 1);
   bus.unregisterService("org.freedesktop.portal.Desktop");
+}
+
+TEST(Desktop, LearnsItsLookFromAServiceThatOnlyStarts) {
+  static std::atomic<int> changes = 0;
+  onDesktopLook([] { ++changes; });
+  QThread elsewhere;
+  Settings settings;
+  settings.pause = 700;
+  settings.moveToThread(&elsewhere);
+  elsewhere.start();
+  QDBusConnection bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "settings");
+  ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/portal/desktop", &settings));
+  ASSERT_TRUE(bus.registerService("org.freedesktop.portal.Desktop"));
+  EXPECT_EQ(desktopTextScale(), 1);
+  EXPECT_FALSE(stillDesktop()) << "nor does the start wait for each of them";
+  settle_until([] { return changes > 0; });
+  settings.pause = 0;
+  EXPECT_EQ(desktopTextScale(), 1.25);
+  EXPECT_TRUE(stillDesktop());
+  QDBusConnection::disconnectFromBus("settings");
+  elsewhere.quit();
+  elsewhere.wait();
 }
 
 TEST(Desktop, DrawsAViewIntoAFile) {
