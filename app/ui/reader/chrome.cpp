@@ -146,14 +146,16 @@ View Scrubber::body() const {
         .fixed()
         .live();
   };
-  const auto beside = [&] {
+  const View here = Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7);
+  const auto withNotice = [&]() -> View {
     const auto* const moved = std::get_if<model::ReadingAutoChange>(&(*model.notice)->what);
-    return moved ? Group({Text(moved->message).font(Caption).fixed().live(),
-                          button("Undo", &ReaderModel::undoAutoChange)})
-                 : button("Go Back", &ReaderModel::goBack);
+    if (!moved) return HStack({.gap = 12}, {here, button("Go Back", &ReaderModel::goBack)});
+    const View message = Text(moved->message).font(Caption).lines(1).live();
+    const View undo = button("Undo", &ReaderModel::undoAutoChange);
+    return FirstThatFits(Axis::horizontal,
+                         {HStack({.gap = 12}, {here, message, undo}), HStack({.gap = 12}, {message, undo})});
   };
-  return VStack({.gap = 4}, {HStack({.gap = 12}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
-                                                  If(isBeside(*model.notice), beside)}),
+  return VStack({.gap = 4}, {isBeside(*model.notice) ? withNotice() : here,
                              Slider("", value, 0, 1, 0, released)
                                  .tint(Color::hex(colours.link))
                                  .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))

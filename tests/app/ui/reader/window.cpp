@@ -174,6 +174,17 @@ TEST_F(ReaderScreen, TheSliderIsInReachWhileAMoveToAnotherShelfIsTold) {
   EXPECT_FALSE(page.has("Moved to Currently Reading"));
 }
 
+TEST_F(ReaderScreen, AMoveToAnotherShelfCanBeUndoneOnAPhoneWithLargeLetters) {
+  Probe& page = show({390, 844}).with(textScale, 2);
+  model->reported({.spine = 0, .progression = 0});
+  model->notice = ReaderNotice{
+      model::ReadingAutoChange{.id = fakes::id(7), .message = "Moved to Currently Reading — Linux computer"}};
+  page.settle();
+  const Rect slider = page.place("Position in book");
+  EXPECT_GE(page.place("Moved to Currently Reading — Linux computer").x, slider.x);
+  EXPECT_LE(page.place("Undo").x + page.place("Undo").w, slider.x + slider.w);
+}
+
 TEST_F(ReaderScreen, ASmallScreenWithLargeLettersShowsAllOfThePage) {
   const Rect slider = show({700, 400}).place("Position in book");
   EXPECT_LE(slider.bottom(), 400);
