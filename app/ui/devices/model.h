@@ -81,6 +81,7 @@ class DevicesModel final : public AccountModel {
   void reload() override;
   void cancel();  // what is shown as running
   void dismissToast() { toast = working_; }
+  void holdToast(bool on) { toast_time_.hold(on); }
 
   const Device* find(const std::string& id) const;
   const Device* selected() const { return find(selectedID); }
@@ -171,7 +172,8 @@ class DevicesModel final : public AccountModel {
   std::optional<Toast> working_;  // its progress; shown again when a toast in between has gone
   bool has_ended_ = false;
   bool is_asked_ = false;  // the user, who wants to leave, about what is being sent
-  Timer toast_time_, pull_pause_, last_words_;
+  ToastTime toast_time_;
+  Timer pull_pause_, last_words_;
   core::Feed<interface::DevicesChanged>::Listening changes_;
   Refresh details_, missing_;
   Job work_, chore_job_, control_;

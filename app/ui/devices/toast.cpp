@@ -22,18 +22,21 @@ struct DeviceToast {
   View body() const {
     const std::optional<Toast>& toast = devices.toast;
     if (!toast) return {};
+    const auto hold = [&devices = devices](bool on) { devices.holdToast(on); };
     if (toast->style != Toast::progress || !devices.activity) {
       const bool hasFailed = toast->style == Toast::failure;
       return QvlToastView{.message = toast->message,
                           .symbol = hasFailed ? "exclamationmark.triangle.fill" : "checkmark.circle.fill",
                           .tint = hasFailed ? QvlColor::orange : QvlColor::green,
-                          .dismiss = [&devices = devices] { devices.dismissToast(); }};
+                          .dismiss = [&devices = devices] { devices.dismissToast(); },
+                          .hold = hold};
     }
     const auto part = partDone(**devices.activity);
     return QvlToastView{
         .message = progressText(*toast, **devices.activity),
         .actionTitle = "Cancel",
         .action = [&devices = devices] { devices.cancel(); },
+        .hold = hold,
         .progress =
             (part ? ProgressBar(*part).frame(60) : Spinner().controlSize(ControlSize::small)).label("Progress")};
   }
