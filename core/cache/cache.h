@@ -219,11 +219,16 @@ class Cache {
   // --- reading_queries.cpp
   using Entities = std::vector<std::pair<Id, model::EntityState>>;        // by id
   std::vector<model::ReadingEvent> reading_events(const Id& book) const;  // the newest first
-  std::vector<TitledBook> titled_books() const;                           // all, by title
-  Entities reading_fields() const;  // of the books that have fields about reading, with these only
+  // Lists are of everything, or of a part: some ids.
+  using Part = std::optional<std::vector<Id>>;
+  // Works of which any copy, or the work itself, stands on the shelf or was finished in the year, and `others`: their
+  // ids, and those of all their copies. A book without a match is a work by itself.
+  Part reading_part(model::Shelf shelf, int year, std::vector<Id> others) const;
+  std::vector<TitledBook> titled_books(const Part& part = {}) const;  // by title
+  Entities reading_fields(const Part& part = {}) const;  // of the books that have fields about reading, with these only
   model::EntityState settings_state() const;
   std::optional<model::EntityState> shelved_work(const Id& work) const;
-  Entities shelved_works() const;
+  Entities shelved_works(const Part& part = {}) const;
   Entities collection_entities() const;
   // The reader's own shelves by name. A work counts once, in however many copies, and also without one.
   std::map<std::string, std::uint32_t> shelf_counts() const;

@@ -57,10 +57,19 @@ std::vector<model::ReadingSession> read_sessions(core::Statement row) {
   return sessions;
 }
 
-Cache::Entities read_entities(core::Database& database, std::string_view ids) {
+// Behind conditions; the ids are the value for its "?".
+core::Statement query_part(core::Database& database, std::string sql, std::string_view id, const Cache::Part& part,
+                           std::string_view order = {}) {
+  if (!part) return database.query(sql.append(order));
+  json::Value::List ids;
+  for (const Id& one : *part) ids.emplace_back(one.text());
+  sql.append(" AND ").append(id).append(" IN (SELECT value FROM json_each(?))").append(order);
+  return database.query(sql, json::encode(json::Value(std::move(ids))));
+}
+
+Cache::Entities read_entities(core::Database& database, core::Statement row) {
   Cache::Entities entities;
-  for (core::Statement row = database.query(ids); row.next();)
-    entities.emplace_back(Id::parse(row.text(0)), read_entity(database, row.text(0)));
+  while (row.next()) entities.emplace_back(Id::parse(row.text(0)), read_entity(database, row.text(0)));
   return entities;
 }
 
@@ -84,12 +93,13 @@ std::vector<model::ReadingEvent> Cache::reading_events(const Id& book) const {
   return events;
 }
 
-std::vector<TitledBook> Cache::titled_books() const {
+std::vector<TitledBook> Cache::titled_books(const Part& part) const {
   std::vector<TitledBook> books;
   {
     // As the rows lie in the file: in any other order SQLite looks up each.
     auto database = lists_.lock();
-    for (core::Statement row = database->query("SELECT id, sort_title, doc FROM books WHERE +deleted = 0");
+    for (core::Statement row =
+             query_part(*database, "SELECT id, sort_title, doc FROM books WHERE +deleted = 0", "id", part);
          row.next();) {
       TitledDocument document;
       json::Error damaged;
@@ -103,14 +113,16 @@ std::vector<TitledBook> Cache::titled_books() const {
   return books;
 }
 
-Cache::Entities Cache::reading_fields() const {
+Cache::Entities Cache::reading_fields(const Part& part) const {
   // Without a condition on "deleted", both tables are read in the order of their ids.
   auto database = lists_.lock();
-  return read_fields(database->query(
+  return read_fields(query_part(
+      *database,
       "SELECT b.id, f.field, f.value, f.hlc, f.op_id FROM books b JOIN fields f ON f.entity_id = b.id "
       "WHERE b.id NOT IN (SELECT id FROM books WHERE deleted <> 0) AND (f.field IN ('edition', 'finished_at', "
       "'private_note', 'read_edition', 'reading_status', 'shelved_on', 'started_at') "
-      "OR f.field GLOB 'reading_progress_*') ORDER BY b.id"));
+      "OR f.field GLOB 'reading_progress_*')",
+      "b.id", part, " ORDER BY b.id"));
 }
 
 model::EntityState Cache::settings_state() const { return entity_state(core::sync::settings_id); }
@@ -121,12 +133,15 @@ std::optional<model::EntityState> Cache::shelved_work(const Id& work) const {
   return read_entity(*database, work.text());
 }
 
-Cache::Entities Cache::shelved_works() const {
-  return read_entities(*lists_.lock(), "SELECT id FROM shelved_works WHERE deleted = 0 ORDER BY id");
+Cache::Entities Cache::shelved_works(const Part& part) const {
+  auto database = lists_.lock();
+  return read_entities(
+      *database, query_part(*database, "SELECT id FROM shelved_works WHERE deleted = 0", "id", part, " ORDER BY id"));
 }
 
 Cache::Entities Cache::collection_entities() const {
-  return read_entities(*lists_.lock(), "SELECT id FROM collections WHERE deleted = 0 ORDER BY id");
+  auto database = lists_.lock();
+  return read_entities(*database, database->query("SELECT id FROM collections WHERE deleted = 0 ORDER BY id"));
 }
 
 std::map<std::string, std::uint32_t> Cache::shelf_counts() const {
@@ -179,31 +194,60 @@ std::vector<Id> Cache::books_on_shelf(std::string_view shelf) const {
 }
 
 // A read belongs to the book that was read, whatever work that is matched to by now. Without that book, to its work.
-constexpr std::string_view sessions_sql = R"(
+constexpr const char* owned_sessions = R"(
 WITH owned(id, work) AS (
   SELECT s.id, coalesce((
     SELECT coalesce(json_extract(b.doc, '$.work_id'), b.id) FROM fields read JOIN books b ON b.id = read.value ->> '$'
     WHERE read.entity_id = s.id AND read.field = 'book_id' AND b.deleted = 0 AND json_valid(b.doc)), w.value ->> '$')
-  FROM reading_sessions s JOIN fields w ON w.entity_id = s.id AND w.field = 'work_id'
-  WHERE s.deleted = 0 AND s.created_hlc IS NOT NULL)
+  FROM reading_sessions s CROSS JOIN fields w ON w.entity_id = s.id AND w.field = 'work_id'
+  WHERE s.deleted = 0 AND s.created_hlc IS NOT NULL))";
+const std::string sessions_sql = std::string(owned_sessions) + R"(
 SELECT o.id, f.field, iif(f.field = 'work_id', json_quote(o.work), f.value), f.hlc, f.op_id
 FROM owned o JOIN fields f ON f.entity_id = o.id )";
 
 std::vector<model::ReadingSession> Cache::all_reading_sessions() const {
-  return read_sessions(lists_.lock()->query(std::string(sessions_sql) + "ORDER BY o.id"));
+  return read_sessions(lists_.lock()->query(sessions_sql + "ORDER BY o.id"));
 }
 
 std::vector<model::ReadingSession> Cache::reading_sessions(std::span<const Id> works) const {
   json::Value::List ids;
   for (const Id& work : works) ids.emplace_back(work.text());
   // Only those are looked at that name a work or a copy of it.
-  return read_sessions(lookups_.lock()->query(std::string(sessions_sql) + R"(
+  return read_sessions(lookups_.lock()->query(sessions_sql + R"(
 WHERE o.work IN (SELECT value FROM json_each(?1)) AND o.id IN (
   SELECT entity_id FROM fields WHERE (field = 'work_id' OR field = 'book_id') AND value IN (
     SELECT json_quote(value) FROM json_each(?1) UNION ALL SELECT json_quote(id) FROM books
     WHERE json_valid(doc) AND json_extract(doc, '$.work_id') IN (SELECT value FROM json_each(?1))))
 ORDER BY o.id)",
                                               json::encode(json::Value(std::move(ids)))));
+}
+
+Cache::Part Cache::reading_part(model::Shelf shelf, int year, std::vector<Id> others) const {
+  // Days and times of the year are texts between these two. The "+" lets SQLite find the copies by their index.
+  const std::string begin = std::to_string(year) + '-', end = std::to_string(year) + '.';
+  const std::string sql = owned_sessions + std::string(R"(,
+said(id) AS (
+  SELECT entity_id FROM fields WHERE (field = 'reading_status' OR field = 'finished_at') AND value = json_quote(?1)
+  UNION SELECT entity_id FROM fields
+  WHERE (field = 'reading_status' OR field = 'finished_at') AND value > '"' || ?2 AND value < '"' || ?3
+  UNION SELECT o.work FROM owned o CROSS JOIN fields f ON f.entity_id = o.id
+  WHERE f.field = 'finished_on' AND f.value > '"' || ?2 AND f.value < '"' || ?3
+  UNION SELECT value FROM json_each(?4)),
+works(id) AS (
+  SELECT id FROM said
+  UNION SELECT json_extract(b.doc, '$.work_id') FROM said s CROSS JOIN books b ON b.id = s.id
+  WHERE json_valid(b.doc) AND json_extract(b.doc, '$.work_id') > '')
+SELECT id FROM works
+UNION SELECT b.id FROM works w CROSS JOIN books b ON json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = +w.id)");
+  json::Value::List ids;
+  for (const Id& id : others) ids.emplace_back(id.text());
+  std::vector<Id> part;
+  auto database = lists_.lock();
+  for (core::Statement row =
+           database->query(sql, model::status_word(shelf), begin, end, json::encode(json::Value(std::move(ids))));
+       row.next();)
+    part.push_back(Id::parse(row.text(0)));
+  return part;
 }
 
 }  // namespace cache

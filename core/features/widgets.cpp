@@ -111,17 +111,15 @@ model::WidgetReviewDay review_day(const service::Account& account, std::uint64_t
   return day;
 }
 
-model::WidgetGoal widget_goal(const service::Account& account, core::Day today) {
-  const int number = static_cast<int>(std::chrono::year_month_day(today).year());
-  const model::ReadingYear year = reading_year(account, number, today);
-  model::WidgetGoal goal{.year = number,
+model::WidgetGoal widget_goal(const model::ReadingYear& year) {
+  model::WidgetGoal goal{.year = year.year,
                          .read = static_cast<std::uint32_t>(year.finished.size()),
                          .target = year.goal,
                          .percent = goal_percent(year),
                          .summary = summary(year),
                          .pace = pace_text(year.pace),
                          .link = scheme + "goal"};
-  goal.accessibility_label = "Reading goal " + std::to_string(number) + ": " + goal.summary;
+  goal.accessibility_label = "Reading goal " + std::to_string(year.year) + ": " + goal.summary;
   if (goal.pace) goal.accessibility_label += ", " + core::lower(*goal.pace);
   return goal;
 }
@@ -169,8 +167,13 @@ bool write_snapshot(service::Account& account, const core::Clock& clock, const p
   const std::uint64_t now = clock.unix_ms() / 1'000;
   model::WidgetSnapshot snapshot{
       .version = model::widget_snapshot_version, .generated_at = core::utc_text(now), .lock_screen = privacy(account)};
+  const core::Day today = core::local_day(clock.unix_ms());
+  const int year = static_cast<int>(std::chrono::year_month_day(today).year());
+  // It is written again and again while somebody reads, and a large library would take a second.
+  std::vector<ReadingEntry> works = reading_works(account, {{model::Shelf::reading, year}});
+  snapshot.goal = widget_goal(reading_year(account, year, today, works));
   std::vector<std::optional<path>> sources;  // of the books' covers
-  for (const model::BoardColumn& column : reading_board(account, model::BoardSort::recent_activity)) {
+  for (const model::BoardColumn& column : reading_board(account, model::BoardSort::recent_activity, std::move(works))) {
     if (column.status != model::Shelf::reading) continue;
     snapshot.reading_count = static_cast<std::uint32_t>(column.cards.size());
     for (const model::BoardCard& card : column.cards | std::views::take(most_books)) {
@@ -179,7 +182,6 @@ bool write_snapshot(service::Account& account, const core::Clock& clock, const p
     }
   }
   snapshot.review = {review_day(account, now), review_day(account, now - now % day_seconds + day_seconds)};
-  snapshot.goal = widget_goal(account, core::local_day(clock.unix_ms()));
 
   const path covers = folder / "covers";
   step("directory", [&] { core::make_private_folder(folder); });

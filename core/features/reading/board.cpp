@@ -8,7 +8,6 @@
 #include "core/base/folded.h"
 #include "core/base/time.h"
 #include "core/features/reading/reading.h"
-#include "core/features/reading/shelved_works.h"
 #include "core/sync/reading.h"
 
 namespace features {
@@ -32,10 +31,15 @@ void sort(std::vector<SortedCard>& cards, model::BoardSort by) {
 }  // namespace
 
 std::vector<model::BoardColumn> reading_board(const service::Account& account, model::BoardSort by) {
+  return reading_board(account, by, reading_works(account));
+}
+
+std::vector<model::BoardColumn> reading_board(const service::Account& account, model::BoardSort by,
+                                              std::vector<ReadingEntry> works) {
   std::vector<model::BoardColumn> columns = model::reading_columns();
   std::vector<std::vector<SortedCard>> cards(columns.size());
   std::map<std::pair<std::string, std::optional<std::string>>, std::string> names;
-  for (ReadingEntry& entry : reading_works(account)) {
+  for (ReadingEntry& entry : works) {
     SortedCard sorted;
     model::BoardCard& card = sorted.card;
     card = {.id = entry.id, .work_id = entry.work_id, .in_library = entry.in_library, .title = std::move(entry.title)};

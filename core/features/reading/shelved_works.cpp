@@ -21,10 +21,10 @@ namespace {
 using core::Id;
 using model::EntityState;
 
-// `entities` are sorted by their ids.
-auto find(const cache::Cache::Entities& entities, const Id& id) {
+// `entities` are sorted by their ids. Null for one that is not among them.
+const EntityState* find(const cache::Cache::Entities& entities, const Id& id) {
   const auto at = std::ranges::lower_bound(entities, id, {}, &cache::Cache::Entities::value_type::first);
-  return at != entities.end() && at->first == id ? at : entities.end();
+  return at != entities.end() && at->first == id ? &at->second : nullptr;
 }
 
 std::optional<std::uint64_t> status_ms(const EntityState& state) {
@@ -61,20 +61,29 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
   return {};
 }
 
-std::vector<ReadingEntry> reading_entries(const service::Account& account) {
-  std::vector<cache::TitledBook> books = account.cache->titled_books();
-  const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();
-  std::multimap<Id, const EntityState*> said;  // of each work, to its copies and itself
-  for (const cache::TitledBook& book : books)
-    if (const auto own = find(fields, book.id); book.work_id && own != fields.end())
-      said.emplace(*book.work_id, &own->second);
-  for (const auto& [id, work] : works) said.emplace(id, &work);
+std::vector<ReadingEntry> reading_entries(const service::Account& account, std::optional<ReadingPart> wanted) {
   std::vector<model::BookSummary> hidden_books = account.cache->hidden_books();
   std::map<Id, core::sync::Standing> leaving;  // works, and what their hidden copies say is among it
   for (model::BookSummary& book : hidden_books) {
     if (!book.work_id) book.work_id = work_left_by(book.id);
     leaving.emplace(*book.work_id, standing(account, *book.work_id, {&book.id, 1}));
   }
+  cache::Cache::Part part;
+  if (wanted) {
+    std::vector<Id> left;
+    for (const auto& [work, standing] : leaving) left.push_back(work);
+    part = account.cache->reading_part(wanted->shelf, wanted->year, std::move(left));
+  }
+
+  std::vector<cache::TitledBook> books = account.cache->titled_books(part);
+  const auto fields = account.cache->reading_fields(part), works = account.cache->shelved_works(part);
+  std::vector<const EntityState*> said_of_books;
+  std::multimap<Id, const EntityState*> said;  // of each work, to its copies and itself
+  for (const cache::TitledBook& book : books) {
+    const EntityState* const own = said_of_books.emplace_back(find(fields, book.id));
+    if (book.work_id && own) said.emplace(*book.work_id, own);
+  }
+  for (const auto& [id, work] : works) said.emplace(id, &work);
 
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
@@ -93,12 +102,12 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
     if (entry.in_library || entry.reading.status) entries.push_back(std::move(entry));
   };
   std::set<Id> owned;
+  auto own = said_of_books.begin();
   for (cache::TitledBook& book : books) {
-    const auto own = find(fields, book.id);
     if (book.work_id) owned.insert(*book.work_id);
     add({std::move(book.id), std::move(book.work_id), true, std::move(book.title), std::move(book.sort_title),
          std::move(book.authors)},
-        own == fields.end() ? nullptr : &own->second);
+        *own++);
   }
   // Without a status a work stands on shelves of the reader's own only.
   const auto add_work = [&](const Id& id, model::WorkSnapshot about) {
@@ -112,22 +121,21 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
   return entries;
 }
 
-std::vector<ReadingEntry> reading_works(const service::Account& account) {
+std::vector<ReadingEntry> reading_works(const service::Account& account, std::optional<ReadingPart> part) {
   const auto last_read = [](const ReadingEntry& copy) {
     const auto& place = copy.reading.progress;
     return std::pair(place ? core::parse_time(place->updated_at) : std::nullopt, copy.own_status_ms);
   };
-  std::vector<ReadingEntry> entries = reading_entries(account), works;
-  std::map<Id, std::size_t> known;
-  works.reserve(entries.size());
-  for (ReadingEntry& entry : entries) {
-    const auto [at, is_new] =
-        entry.work_id ? known.emplace(*entry.work_id, works.size()) : std::pair(known.end(), true);
-    if (is_new)
-      works.push_back(std::move(entry));
-    else if (last_read(entry) > last_read(works[at->second]))
-      works[at->second] = std::move(entry);
+  std::vector<ReadingEntry> works = reading_entries(account, part);
+  std::map<Id, ReadingEntry*> known;
+  for (ReadingEntry& entry : works) {
+    if (!entry.work_id) continue;
+    const auto [first, is_new] = known.emplace(*entry.work_id, &entry);
+    if (is_new) continue;
+    if (last_read(entry) > last_read(*first->second)) std::swap(entry, *first->second);
+    entry.id = Id();  // its work has a place already
   }
+  std::erase_if(works, [](const ReadingEntry& entry) { return !entry.id; });
   return works;
 }
 

@@ -31,8 +31,14 @@ struct ReadingEntry {
   std::optional<std::uint64_t> status_ms;      // when the reader set the status; an import is none
   std::optional<std::uint64_t> own_status_ms;  // and that of this copy
 };
-std::vector<ReadingEntry> reading_entries(const service::Account& account);  // books by title, then works
+// At least the works on the shelf and those that were finished in the year, each with all of its copies.
+struct ReadingPart {
+  model::Shelf shelf{};
+  int year = 0;
+};
+std::vector<ReadingEntry> reading_entries(const service::Account& account,
+                                          std::optional<ReadingPart> part = {});  // books by title, then works
 // One for each work: of several copies, the one that was read last.
-std::vector<ReadingEntry> reading_works(const service::Account& account);
+std::vector<ReadingEntry> reading_works(const service::Account& account, std::optional<ReadingPart> part = {});
 
 }  // namespace features

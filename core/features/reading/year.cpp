@@ -8,7 +8,6 @@
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/reading/reading.h"
-#include "core/features/reading/shelved_works.h"
 #include "core/interface/reading.h"
 #include "core/sync/layered.h"
 #include "core/sync/session.h"
@@ -49,6 +48,11 @@ std::optional<std::string> title(const service::Account& account, const model::R
 }  // namespace
 
 model::ReadingYear reading_year(const service::Account& account, int year, core::Day today) {
+  return reading_year(account, year, today, reading_works(account));
+}
+
+model::ReadingYear reading_year(const service::Account& account, int year, core::Day today,
+                                const std::vector<ReadingEntry>& works) {
   std::map<Id, std::vector<model::ReadingSession>> sessions;  // by their works
   for (model::ReadingSession& session : account.cache->all_reading_sessions())
     sessions[session.work_id].push_back(std::move(session));
@@ -59,7 +63,7 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
     ++result.by_month.at(std::stoul(read.finished_on.substr(prefix.size(), 2)) - 1);
     result.finished.push_back(std::move(read));
   };
-  for (const ReadingEntry& entry : reading_works(account)) {
+  for (const ReadingEntry& entry : works) {
     const auto status = entry.reading.status;
     result.reading_now += status == Shelf::reading;
     result.want_to_read += status == Shelf::want_to_read;

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <random>
+#include <ranges>
 #include <sstream>
 
 #include "core/api_client/catalog.h"
@@ -17,7 +18,9 @@
 #include "core/interface/shelves.h"
 #include "core/interface/social.h"
 #include "core/interface/undo.h"
+#include "core/interface/widgets.h"
 #include "core/model/reading/board.h"
+#include "core/model/widgets/snapshot.h"
 #include "local/sample/books.h"
 #include "local/sample/catalog.h"
 #include "tests/core/features/owed/facts.h"
@@ -231,18 +234,33 @@ End look(Computer& at, std::map<Id, Text> names) {
   }
   for (const auto& [name, of_copies] : shelves)
     all[{"shelves", name}]["the copies"] = joined({of_copies.begin(), of_copies.end()});
+  // These ask for a part of the library only.
+  const support::Folder folder;
+  at.get(at->widgets->writeWidgetSnapshot(folder / "widgets", true));
+  const auto widgets = model::decode_widget_snapshot(core::read_file(folder / "widgets/snapshot.json", 1 << 20));
   std::set<Text> cards;
-  for (const auto& column : at.get(at->reading->readingBoard({})))
+  for (const auto& column : at.get(at->reading->readingBoard(model::BoardSort::recent_activity))) {
+    if (column.status == model::Shelf::reading) {
+      auto& reading = all[{"list", "what is read now"}];
+      reading["the widgets"] = std::to_string(widgets->reading_count);
+      reading["the board"] = std::to_string(column.cards.size());
+      for (const auto& book : widgets->reading) reading["the widgets"] += " " + book.id.text();
+      for (const auto& card : column.cards | std::views::take(3)) reading["the board"] += " " + card.id.text();
+    }
     for (const model::BoardCard& card : column.cards) {
       const auto subject = subjects.find(card.id);
       const Text name = subject == subjects.end() ? "the work " + card.title : names[subject->second];
       all[{"status", name}]["the board"] = model::status_word(column.status);
       if (card.in_library && !cards.insert(name).second) end.faults.insert("The board has two cards of " + name);
     }
+  }
 
   std::map<Id, std::multiset<Text>> finished;
   for (int asked : {2010, 2011, 2012, 2013, 2026}) {
     const model::ReadingYear year = at.get(at->reading_year->readingYear(asked));
+    if (asked == widgets->goal.year)
+      all[{"count", "the year"}] = {{"the widgets", std::to_string(widgets->goal.read)},
+                                    {"the year", std::to_string(year.finished.size())}};
     for (const auto& book : year.finished) finished[subjects[book.id]].insert(book.finished_on);
     end.facts.insert("the year: " + std::to_string(year.reading_now) + " " + std::to_string(year.want_to_read) + " " +
                      std::to_string(year.read_all_time));
