@@ -104,8 +104,10 @@ struct Windows::Inside {
     if (least.w > 0) window->widget()->setMinimumSize(int(least.w), int(least.h));
     const std::string place = computer.preferences.get("window-" + kind);
     if (!place.empty()) {
-      window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
-      keep_inside(*window->widget(), title_bar);
+      QWidget& there = *window->widget();
+      there.restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
+      there.setWindowState(there.windowState() & ~Qt::WindowFullScreen);  // which was for that book or evening
+      keep_inside(there, title_bar);
     }
     return window;
   }

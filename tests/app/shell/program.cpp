@@ -381,6 +381,25 @@ TEST(Program, GoesOnWithoutTheLibraryAsLongAsABookIsOpen) {
   EXPECT_EXIT(std::_Exit(read_to_the_end()), testing::ExitedWithCode(0), "");
 }
 
+TEST(Program, ABookFillsTheScreenOnlyUntilItCloses) {
+  const auto read_twice = [] {
+    const support::Folder folder;
+    bool is_full = true;
+    live(folder, [&](auto&) {
+      view::SurfaceWidget* const pages = begin_to_read(folder.path);
+      pages->showFullScreen();
+      pages->close();
+      await([] { return !window("A Walk by the Sea"); });
+      await_sight("read-book").press();
+      is_full = await([] { return window("A Walk by the Sea"); })->isFullScreen();
+      QApplication::exit();
+    });
+    return is_full ? 1 : 0;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(read_twice()), testing::ExitedWithCode(0), "");
+}
+
 TEST(Program, ShowsWhatItAsksAtTheEndAndStaysForWhoOpensABookMeanwhile) {
   const auto read_and_leave = [] {
     const support::Folder folder;
