@@ -307,10 +307,14 @@ Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
   const Sessions sessions = sessions_of(account, now);
   const Text& end = was.reading.finished_at;
   Edits edits;
-  if (now.status().is_null()) {
-    for (const char* const field : core::sync::said_of_works)
-      if (const auto& value = core::sync::value_of(was.said, field); !value.is_null())
-        edits.push_back(now.set(field, value));
+  const auto set = [&](const Standing& work, const std::string& field, const json::Value& value) {
+    edits.push_back(work.set(field, value));
+    stamp_after(edits.back(), account, was.own);
+  };
+  if (!now.said.fields.contains("reading_status")) {
+    for (const std::string field : core::sync::said_of_works)
+      if (const auto& value = core::sync::value_of(was.own, field); !value.is_null() && field != "private_note")
+        set(now, field, value);
   } else if (end && !has_read(now, sessions, *end)) {
     edits = as_session(account, {now.work, {}, was.own, was.said}, sessions);
   }
@@ -320,20 +324,18 @@ Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
     else
       rename_work(edits, account, session, now.work);
   }
-  if (const Text note = personal(was).private_note) {
-    std::erase_if(edits, [](const model::SyncOp& edit) { return edit.field == "private_note"; });
-    const std::string both = model::joined_notes(personal(now).private_note.value_or(""), *note);
-    std::ranges::move(note_edits(account, now.work, core::sync::clean_note(both) ? both : *note),
-                      std::back_inserter(edits));
-  }
+  const std::string note = personal(now).private_note.value_or(""),
+                    both = model::joined_notes(note, personal(was).private_note.value_or(""));
+  const bool fits = core::sync::clean_note(both).has_value();  // else the older one stays where it is
+  if (fits && both != note) std::ranges::move(note_edits(account, now.work, both), std::back_inserter(edits));
   for (const std::string& shelf : core::sync::members(was.own, "collections")) {
     std::ranges::move(core::sync::set_member({now.entity(), now.id(), now.own}, "collections", shelf, true),
                       std::back_inserter(edits));
     std::ranges::move(core::sync::set_member({"shelved_work", left, was.own}, "collections", shelf, false),
                       std::back_inserter(edits));
   }
-  for (const char* const field : core::sync::said_of_works)
-    if (!core::sync::value_of(was.own, field).is_null()) edits.push_back(was.set(field, {}));
+  for (const std::string field : core::sync::said_of_works)
+    if (!core::sync::value_of(was.own, field).is_null() && (fits || field != "private_note")) set(was, field, {});
   return edits;
 }
 

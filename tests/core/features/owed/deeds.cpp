@@ -14,6 +14,7 @@
 #include "core/interface/social.h"
 #include "core/interface/undo.h"
 #include "core/model/library/metadata_form.h"
+#include "core/sync/op.h"
 #include "local/sample/books.h"
 #include "local/sample/calibre.h"
 #include "local/sample/catalog.h"
@@ -163,6 +164,27 @@ const Deed all[] = {
            const Id book = import(world, here, "A Study in Scarlet");
            elsewhere(world, [&](Computer& there) { there.get(there->core->deleteBooks({book})); });
            here.get(here->reading->markAsRead(book));
+         },
+     .deed = sync},
+    {.name = "ReadApart",
+     .before =
+         [](World& world, Computer& here) {
+           const Id book = import(world, here, "A Study in Scarlet");
+           elsewhere(world, [&](Computer& there) {
+             there.cache().record({core::sync::set_field("book", book.text(), "reading_status", "read"),
+                                   core::sync::set_field("book", book.text(), "finished_at", "2025-02-03T12:00:00Z")});
+           });
+           here.get(here->reading->markAsRead(book));
+         },
+     .deed = sync},
+    {.name = "ReadBookThatWasDeletedAndComesAgain",
+     .before =
+         [](World& world, Computer& here) {
+           const Id book = import(world, here, "A Study in Scarlet");
+           here.get(here->reading->markAsRead(book));
+           here.get(here->core->deleteBooks({book}));
+           here.sync_later();
+           elsewhere(world, [&](Computer& there) { import(world, there, "A Study in Scarlet"); });
          },
      .deed = sync},
     {.name = "LongAbsence",
