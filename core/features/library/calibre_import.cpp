@@ -95,10 +95,14 @@ class Import {
     total_ = static_cast<std::uint32_t>(queue.size());
     for (const calibre::Book& book : library_.books) ++(book.files.empty() ? report_.no_file : report_.skipped);
     report_.skipped -= total_;
-    for (; !queue.empty(); queue = std::exchange(with_others_, {})) {
-      for (std::size_t first = 0; first < queue.size(); first += chunk_size)
-        bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
+    {
+      const Sync::Series books(*context_.sync);
+      for (; !queue.empty(); queue = std::exchange(with_others_, {})) {
+        for (std::size_t first = 0; first < queue.size(); first += chunk_size)
+          bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
+      }
     }
+    if (total_) sync();
     if (ratings && std::ranges::any_of(library_.books, [](const auto& book) { return book.rating.has_value(); }))
       bring_ratings();
     tell(CalibreStage::done);
