@@ -52,17 +52,11 @@ void MetadataEditor::reset(const model::BookSummary& now) {
 }
 
 static std::string textOf(const model::MetadataInput& input, std::string_view field) {
-  using Input = model::MetadataInput;
   if (field == "title") return input.title;
   if (field == "authors") return core::joined(input.authors);
-  const std::pair<std::string_view, std::optional<std::string> Input::*> others[] = {
-      {"series", &Input::series},
-      {"publisher", &Input::publisher},
-      {"published", &Input::published},
-      {"language", &Input::language},
-      {"description", &Input::description}};
-  for (const auto& [name, member] : others)
-    if (name == field) return (input.*member).value_or("");
+  if (field == "series") return input.series.value_or("");
+  for (const model::FormText& text : model::form_texts)
+    if (text.field == field) return (input.*text.input).value_or("");
   return "";
 }
 

@@ -112,7 +112,7 @@ static View tags(MetadataEditor& editor) {
 }
 
 static View details(MetadataEditor& editor) {
-  const auto line = [&](const char* caption, const char* key, const Binding<std::string>& value,
+  const auto line = [&](const char* caption, std::string_view key, const Binding<std::string>& value,
                         const char* hint = "") {
     return field(editor, caption, key, Field(value, {.hint = hint}).label(caption));
   };
@@ -121,12 +121,13 @@ static View details(MetadataEditor& editor) {
               NumberField(editor.draft.bind().member(&MetadataInput::series_index), {.hint = "#", .decimals = 3})
                   .label("#")
                   .frame(50)});
-  return Section("Details", {line("Title", "title", editor.draft.bind().member(&MetadataInput::title)),
-                             field(editor, "Authors", "authors", authors(editor)),
-                             field(editor, "Series", "series", series, "series_index"),
-                             line("Publisher", "publisher", text(editor, &MetadataInput::publisher)),
-                             line("Published", "published", text(editor, &MetadataInput::published), "YYYY-MM-DD"),
-                             line("Language", "language", text(editor, &MetadataInput::language), "e.g. en")});
+  std::vector<View> rows{line("Title", "title", editor.draft.bind().member(&MetadataInput::title)),
+                         field(editor, "Authors", "authors", authors(editor)),
+                         field(editor, "Series", "series", series, "series_index")};
+  for (const model::FormText& about : model::form_texts)  // the description has a section of its own
+    if (about.input != &MetadataInput::description)
+      rows.push_back(line(about.label, about.field, text(editor, about.input), about.hint));
+  return Section("Details", std::move(rows));
 }
 
 static View community(LibraryModel& library, const model::BookSummary& book) {

@@ -61,7 +61,7 @@ constexpr ShownField shown_fields[] = {
     {"description", "Description",
      [](const BookMetadata& about) { return about.description.transform(short_description).value_or(""); }},
 };
-static_assert(std::size(shown_fields) == std::size(core::sync::layered_fields));
+static_assert(std::size(shown_fields) == std::size(core::sync::layered_fields), "a row each");
 
 std::optional<std::string> shown(const BookMetadata& about, const ShownField& field) {
   std::string text = field.text(about);

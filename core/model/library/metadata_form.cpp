@@ -32,13 +32,13 @@ bool fits(const T& value, std::size_t largest = largest_value) {
   return json::encode(value).size() <= largest;
 }
 
-bool is_language(std::string_view text) {
+bool is_language(const std::string& text) {
   return text.size() <= longest_language &&
          std::ranges::all_of(text, [](char c) { return core::is_digit(c) || core::is_letter(c) || c == '-'; });
 }
 
 // YYYY, YYYY-MM or YYYY-MM-DD
-bool is_published(std::string_view text) {
+bool is_published(const std::string& text) {
   constexpr std::string_view form = "dddd-dd-dd";
   if (text.size() != 4 && text.size() != 7 && text.size() != 10) return false;
   const auto matches = [](char c, char wanted) { return wanted == 'd' ? core::is_digit(c) : c == wanted; };
@@ -49,56 +49,66 @@ bool is_published(std::string_view text) {
   return in_range(5, "12") && in_range(8, "31");
 }
 
+// Files and catalogs describe books in HTML. Pages show its paragraphs, so these are what there is to edit.
+std::string without_markup(std::string_view description) {
+  const bool is_html = description.contains("</") || description.contains("<br");
+  return is_html ? core::joined(paragraphs(description), "\n\n") : std::string(description);
+}
+std::string as_it_is(std::string_view text) { return std::string(text); }
+
+bool is_name(const std::string& text) { return fits(text); }
+
+bool is_description(const std::string& text) {
+  return core::length(text) <= longest_description && fits(text, largest_description);
+}
+
 }  // namespace
 
-// Files and catalogs describe books in HTML. Pages show its paragraphs, so these are what there is to edit.
-static std::string without_markup(const std::string& description) {
-  const bool is_html = description.contains("</") || description.contains("<br");
-  return is_html ? core::joined(paragraphs(description), "\n\n") : description;
-}
+constexpr std::array<FormText, 4> form_texts{{
+    {"publisher", "Publisher", "", &MetadataInput::publisher, &BookMetadata::publisher, as_it_is, is_name,
+     "Publisher is too long."},
+    {"published", "Published", "YYYY-MM-DD", &MetadataInput::published, &BookMetadata::published, without_time,
+     is_published, "Use YYYY, YYYY-MM or YYYY-MM-DD."},
+    {"language", "Language", "e.g. en", &MetadataInput::language, &BookMetadata::language, as_it_is, is_language,
+     R"(Use a language tag such as "en" or "pt-BR".)"},
+    {"description", "Description", "", &MetadataInput::description, &BookMetadata::description, without_markup,
+     is_description, "Description is too long."},
+}};
+static_assert(json::has_members<MetadataInput, std::tuple_size_v<decltype(form_texts)> + 4>,
+              "a row for each but title, authors and series");
 
 MetadataInput metadata_input(const BookSummary& book) {
   const BookMetadata& about = book.metadata;
-  MetadataInput input;
-  auto& [title, authors, series, series_index, description, language, publisher, published] = input;
-  title = about.title;
-  authors = author_names(about);
-  if (about.series) series = about.series->name, series_index = about.series->index;
-  description = about.description.transform(without_markup);
-  language = about.language;
-  publisher = about.publisher;
-  published = about.published.transform(without_time);
+  MetadataInput input{.title = about.title, .authors = author_names(about)};
+  if (about.series) input.series = about.series->name, input.series_index = about.series->index;
+  for (const FormText& text : form_texts) input.*text.input = (about.*text.own).transform(text.shown);
   return input;
 }
 
 BookMetadata book_metadata(MetadataInput input) {
-  auto& [title, authors, series, series_index, description, language, publisher, published] = input;
-  BookMetadata about{.title = std::move(title),
-                     .language = std::move(language),
-                     .publisher = std::move(publisher),
-                     .published = std::move(published),
-                     .description = std::move(description)};
-  for (std::string& name : authors) about.authors.push_back({std::move(name), {}});
-  if (series) about.series = {*std::move(series), series_index};
+  BookMetadata about{.title = std::move(input.title)};
+  for (std::string& name : input.authors) about.authors.push_back({std::move(name), {}});
+  if (input.series) about.series = {*std::move(input.series), input.series_index};
+  for (const FormText& text : form_texts) about.*text.own = std::move(input.*text.input);
   return about;
 }
 
 MetadataInput merged(MetadataInput mine, const MetadataInput& before, const MetadataInput& now) {
-  using Input = MetadataInput;
-  constexpr std::tuple members{&Input::title,       &Input::authors,  &Input::series,    &Input::series_index,
-                               &Input::description, &Input::language, &Input::publisher, &Input::published};
-  static_assert(json::has_members<Input, std::tuple_size_v<decltype(members)>>, "all of them");
   const auto take = [&](auto member) {
     if (mine.*member == before.*member) mine.*member = now.*member;
   };
-  std::apply([&](auto... member) { (take(member), ...); }, members);
+  take(&MetadataInput::title);
+  take(&MetadataInput::authors);
+  take(&MetadataInput::series);
+  take(&MetadataInput::series_index);
+  for (const FormText& text : form_texts) take(text.input);
   return mine;
 }
 
 core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataInput& shown) {
   std::vector<core::FieldIssue> issues;
-  const auto expect = [&](bool holds, const char* field, const char* message) {
-    if (!holds) issues.push_back({field, message});
+  const auto expect = [&](bool holds, std::string_view field, const char* message) {
+    if (!holds) issues.push_back({std::string(field), message});
     return holds;
   };
 
@@ -128,20 +138,12 @@ core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataIn
                                    "series_index", "Series number must be between 0 and 100000."))
     expect(input.series.has_value(), "series_index", "A series number needs a series name.");
 
-  trim(input.description);
-  expect(!input.description ||
-             (core::length(*input.description) <= longest_description && fits(*input.description, largest_description)),
-         "description", "Description is too long.");
-
-  const bool same_language = input.language == shown.language, same_date = input.published == shown.published;
-  trim(input.language);
-  expect(same_language || !input.language || is_language(*input.language), "language",
-         R"(Use a language tag such as "en" or "pt-BR".)");
-  trim(input.publisher);
-  expect(!input.publisher || fits(*input.publisher), "publisher", "Publisher is too long.");
-  trim(input.published);
-  expect(same_date || !input.published || is_published(*input.published), "published",
-         "Use YYYY, YYYY-MM or YYYY-MM-DD.");
+  for (const FormText& text : form_texts) {
+    std::optional<std::string>& written = input.*text.input;
+    const bool is_same = written == shown.*text.input;
+    trim(written);
+    expect(is_same || !written || text.is_valid(*written), text.field, text.issue);
+  }
 
   if (!issues.empty()) return std::unexpected(core::CoreError::invalid(std::move(issues)));
   return input;

@@ -1,6 +1,8 @@
 #pragma once
+#include <array>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/base/error.h"
@@ -17,6 +19,19 @@ struct MetadataInput {
   std::optional<std::string> description, language, publisher, published;
   bool operator==(const MetadataInput&) const = default;
 };
+
+// One of its texts that may be left empty.
+struct FormText {
+  std::string_view field;  // by this name issues tell of it
+  const char *label, *hint;
+  std::optional<std::string> MetadataInput::* input;
+  std::optional<std::string> BookMetadata::* own;
+  std::string (*shown)(std::string_view);  // as there is to edit it
+  bool (*is_valid)(const std::string&);
+  const char* issue;  // of one that isn't
+};
+extern const std::array<FormText, 4> form_texts;  // in the order of the form
+
 MetadataInput metadata_input(const BookSummary& book);
 BookMetadata book_metadata(MetadataInput input);  // all that the form says
 

@@ -38,7 +38,7 @@ TEST(MetadataForm, NamesEveryFieldThatIsWrong) {
   std::vector<std::string> authors;
   for (int number = 0; number <= 100; ++number) authors.push_back(std::to_string(number));
   EXPECT_EQ(fields_of({.title = " ", .authors = authors, .series_index = 1, .language = "pt_BR", .published = "24"}),
-            "title authors series_index language published ");
+            "title authors series_index published language ");
 
   const std::pair<MetadataInput, std::string> cases[] = {
       {{.title = repeated(1000, "é")}, ""},
