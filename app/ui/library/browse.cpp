@@ -6,28 +6,29 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/listed.h"
 #include "app/ui/library/model.h"
+#include "core/base/enumeration.h"
 
 namespace app {
 
 using model::GroupKey;
 
-const std::vector<Grouping> groupings = {{GroupKey::none, "None", "none"},
-                                         {GroupKey::author, "Author", "author"},
-                                         {GroupKey::reading_status, "Reading Status", "readingStatus"},
-                                         {GroupKey::genre, "Genre", "genre"},
-                                         {GroupKey::tag, "Tag", "tag"},
-                                         {GroupKey::series, "Series", "series"},
-                                         {GroupKey::collection, "Shelf", "collection"},
-                                         {GroupKey::format, "Format", "format"},
-                                         {GroupKey::published, "Year Published", "published"},
-                                         {GroupKey::added, "Month Added", "added"}};
+constexpr Grouping groupings[] = {{GroupKey::none, "None", "none"},
+                                  {GroupKey::author, "Author", "author"},
+                                  {GroupKey::reading_status, "Reading Status", "readingStatus"},
+                                  {GroupKey::genre, "Genre", "genre"},
+                                  {GroupKey::tag, "Tag", "tag"},
+                                  {GroupKey::series, "Series", "series"},
+                                  {GroupKey::collection, "Shelf", "collection"},
+                                  {GroupKey::format, "Format", "format"},
+                                  {GroupKey::published, "Year Published", "published"},
+                                  {GroupKey::added, "Month Added", "added"}};
 
-const std::vector<SortOption> sorts = {{model::SortKey::title, "Title", "title"},
-                                       {model::SortKey::author, "Author", "author"},
-                                       {model::SortKey::series, "Series", "series"},
-                                       {model::SortKey::added, "Date Added", "added"},
-                                       {model::SortKey::published, "Published", "published"},
-                                       {model::SortKey::modified, "Modified", "modified"}};
+constexpr SortOption sorts[] = {{model::SortKey::title, "Title", "title"},
+                                {model::SortKey::author, "Author", "author"},
+                                {model::SortKey::series, "Series", "series"},
+                                {model::SortKey::added, "Date Added", "added"},
+                                {model::SortKey::published, "Published", "published"},
+                                {model::SortKey::modified, "Modified", "modified"}};
 
 std::string LibrarySection::countLabel() const { return counted(books.size(), "book"); }
 
@@ -67,12 +68,10 @@ void Browse::restore() {
 
 void Browse::keep() const {
   Preferences& kept = library_.surroundings.preferences;
-  for (const Grouping& grouping : groupings)
-    if (grouping.key == groupBy.peek()) kept.set(keptGroup, std::string(grouping.id));
+  kept.set(keptGroup, std::string(core::row_of(groupings, groupBy.peek()).id));
   kept.set(keptLayout, layout.peek() == Layout::table ? "table" : "grid");
   const model::BookSort order = glances_ ? model::BookSort() : sort.peek();
-  for (const SortOption& option : sorts)
-    if (option.key == order.key) kept.set(keptSort, std::string(option.id) + (order.ascending ? "" : " down"));
+  kept.set(keptSort, std::string(core::row_of(sorts, order.key).id) + (order.ascending ? "" : " down"));
 }
 
 void Browse::listFacets() {

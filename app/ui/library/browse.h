@@ -27,13 +27,13 @@ struct Grouping {
   model::GroupKey key;
   std::string_view label, id;  // as the menu shows it, and as preferences keep it
 };
-extern const std::vector<Grouping> groupings;
+extern const Grouping groupings[10];
 
 struct SortOption {
   model::SortKey key;
-  std::string_view label, id;
+  std::string_view label, id;  // the table's column of this name sorts so
 };
-extern const std::vector<SortOption> sorts;
+extern const SortOption sorts[6];
 
 // What the library's window lists.
 class Browse {

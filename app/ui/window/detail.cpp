@@ -6,6 +6,7 @@
 #include "app/ui/timeline/explore.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"
+#include "core/base/enumeration.h"
 
 namespace app {
 
@@ -39,8 +40,8 @@ View GroupPicker(Browse& browse, PickerLook look) {
 }
 
 static View groupMenu(Browse& browse, const View& label) {
-  const auto now = std::ranges::find(groupings, *browse.groupBy, &Grouping::key);
-  return Menu(label, GroupPicker(browse, PickerLook::lines)).value(std::string(now->label)).tag("group-by");
+  const std::string now(core::row_of(groupings, browse.groupBy.get()).label);
+  return Menu(label, GroupPicker(browse, PickerLook::lines)).value(now).tag("group-by");
 }
 
 static View accountMenu(LibraryModel& library) {

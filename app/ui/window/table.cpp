@@ -8,24 +8,14 @@
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/window/views.h"
+#include "core/base/enumeration.h"
 #include "core/base/words.h"
 #include "core/model/library/texts.h"
 
 namespace app {
 
-using model::SortKey;
-
 static constexpr double dateWidth = 100;  // "2026-12-28" and the space around it
 static constexpr const char* keptColumns = "library.table.columns";
-
-static constexpr struct {
-  const char* column;
-  SortKey key;
-} sortable[] = {{"title", SortKey::title},
-                {"author", SortKey::author},
-                {"series", SortKey::series},
-                {"published", SortKey::published},
-                {"added", SortKey::added}};
 
 // A book can stand in several sections, so there its row is named by both.
 static constexpr char separator = '\x1F';
@@ -115,13 +105,11 @@ struct Rows {
   Binding<SortOrder> sort() const {
     return {[this] {
               const model::BookSort& now = library.browse.sort;
-              for (const auto& [column, key] : sortable)
-                if (key == now.key) return SortOrder{column, now.ascending};
-              return SortOrder{"title", now.ascending};
+              return SortOrder{std::string(core::row_of(sorts, now.key).id), now.ascending};
             },
             [this](const SortOrder& order) {
-              for (const auto& [column, key] : sortable)
-                if (column == order.column) library.browse.sort = model::BookSort{key, order.ascending};
+              for (const SortOption& option : sorts)
+                if (option.id == order.column) library.browse.sort = model::BookSort{option.key, order.ascending};
             }};
   }
 
