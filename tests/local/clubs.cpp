@@ -1,9 +1,11 @@
 #include "core/interface/clubs.h"
 
+#include <cmath>
 #include <random>
 
 #include "core/model/social/inbox.h"
 #include "core/model/timeline/feed.h"
+#include "local/sample/books.h"
 #include "local/sample/catalog.h"
 #include "tests/local/club_rights.h"
 #include "tests/local/community.h"
@@ -11,11 +13,10 @@
 
 namespace {
 
+using support::work;
 using namespace model;
 using namespace std::chrono_literals;
 using Texts = std::vector<std::string>;
-
-Id work(const char* title) { return local::sample::id_of("work", title); }
 
 struct LocalClubs : support::Readers {
   interface::ClubClient &anns = *ann.clients.clubs, &bobs = *bob.clients.clubs;
@@ -167,6 +168,20 @@ TEST_F(LocalClubs, TheSampleClubIsFoundJoinedAndReadAsFarAsOneHasCome) {
   EXPECT_TRUE(std::ranges::any_of(read<FeedPage>(ann, "/feed/all").items, [](const FeedItem& item) {
     return std::holds_alternative<ClubPostsItem>(item.kind);
   }));
+}
+
+TEST_F(LocalClubs, TheSampleClubFollowsWhoReadsTheSampleBook) {
+  std::vector<double> read{0};  // up to the end of each chapter
+  for (const local::sample::Chapter& chapter : local::sample::chapters_of("The Sign of the Four")) {
+    read.push_back(read.back());
+    for (const std::string& paragraph : chapter.paragraphs) read.back() += double(paragraph.size());
+  }
+  path = get(anns.searchClubs("The Lamplighters", {})).items.at(0).club.path;
+  send(ann, "POST", path + "/join");
+  const auto sections = page(ann).pick.value().sections;
+  ASSERT_EQ(sections.size(), 4u);
+  for (std::size_t i = 0; i < sections.size(); ++i)
+    EXPECT_EQ(sections[i].end_percent, std::floor(100 * read.at(3 * (i + 1)) / read.back())) << sections[i].label;
 }
 
 TEST_F(LocalClubs, PagesOfMembersLoseNoneWhoWereThereWhileOthersJoin) {

@@ -6,6 +6,8 @@
 
 namespace support {
 
+inline core::Id work(std::string_view title) { return local::sample::id_of("work", title); }
+
 // Several readers at one service with the sample world, each through a core of their own.
 struct Readers : testing::Test, Desk {
   struct Reader {

@@ -13,16 +13,15 @@
 #include "core/sync/state.h"
 #include "local/sample/books.h"
 #include "local/sample/histories.h"
-#include "tests/core/features/desk.h"
+#include "tests/local/community.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using core::Id;
 using model::Audience;
+using support::work;
 using Lines = std::vector<std::string>;
-
-Id work(const std::string& title) { return local::sample::id_of("work", title); }
 
 struct Histories : testing::Test, support::Desk {
   interface::CommunityClient& client = *clients.community;

@@ -19,9 +19,8 @@ namespace {
 using core::Id;
 using model::AccountVisibility;
 using model::Audience;
+using support::work;
 using Words = std::vector<std::string>;
-
-Id work(const char* title) { return local::sample::id_of("work", title); }
 
 struct Community : support::Readers {
   // Of each kind one thing for each audience, on works that no sample reader has touched.

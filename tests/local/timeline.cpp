@@ -15,9 +15,8 @@ namespace {
 using core::Id;
 using model::Audience;
 using model::FeedItem;
+using support::work;
 using Words = std::vector<std::string>;
-
-Id work(const char* title) { return local::sample::id_of("work", title); }
 
 struct Timeline : support::Readers {
   FeedItem newest(Reader& reader) { return get(reader->feed({})).items.at(0); }

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-struct Page {
+struct Moving {
   Prop<bool>* on;
   Prop<int>* other;
   Motion motion;
@@ -36,7 +36,7 @@ double x(Probe& page, const char* name) { return toCanvas(*page.find(name).eleme
 TEST(Animation, MovesWhatChangedTogetherWithItsValue) {
   Prop<bool> on{false};
   Prop<int> other{0};
-  Probe page(Page{&on, &other, easeOut(0.2)});
+  Probe page(Moving{&on, &other, easeOut(0.2)});
   on = true;
   page.settle();
   EXPECT_EQ(x(page, "Moved"), 0);
@@ -57,7 +57,7 @@ TEST(Animation, MovesWhatChangedTogetherWithItsValue) {
 TEST(Animation, ASpringThatTurnsBackKeepsItsSpeed) {
   Prop<bool> on{false};
   Prop<int> other{0};
-  Probe page(Page{&on, &other, spring(0.4, 0.8)});
+  Probe page(Moving{&on, &other, spring(0.4, 0.8)});
   on = true;
   page.settle();
   page.wait(100ms);
@@ -74,7 +74,7 @@ TEST(Animation, ASpringThatTurnsBackKeepsItsSpeed) {
 TEST(Animation, WithReducedMotionNothingTravels) {
   Prop<bool> on{false};
   Prop<int> other{0};
-  Probe page(Page{&on, &other, easeOut(0.2)});
+  Probe page(Moving{&on, &other, easeOut(0.2)});
   page.with(reducedMotion, true);
   on = true;
   page.settle();
@@ -84,7 +84,7 @@ TEST(Animation, WithReducedMotionNothingTravels) {
 TEST(Animation, WhatLeavesIsPaintedUntilItHasGone) {
   Prop<bool> on{true};
   Prop<int> other{0};
-  Probe page(Page{&on, &other, easeOut(0.2)});
+  Probe page(Moving{&on, &other, easeOut(0.2)});
   Element& parent = *page.find("Notice").element->parent;
   on = false;
   page.settle();

@@ -2,18 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/view/box.h"
 #include "tests/view/log.h"
 #include "view/desktop.h"
 #include "view/probe.h"
 
 using namespace view;
 using namespace std::chrono_literals;
-
-namespace {
-
-View box(const char* tag, double w, double h) { return Filled({}, Clear).frame(w, h).tag(tag); }
-
-}  // namespace
 
 TEST(Input, AClickGoesToTheUppermostThatTakesIt) {
   Log log;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "tests/support/seed.h"
+#include "tests/view/box.h"
 #include "tests/view/random_view.h"
 #include "view/probe.h"
 
@@ -18,7 +19,6 @@ namespace {
 
 // Letters are 10 wide, lines 25 high, the baseline at 20.
 View text(const char* tag, std::string words) { return Text(std::move(words)).font(Font{.size = 20}).tag(tag); }
-View box(const char* tag, double w, double h) { return Filled({}, Clear).frame(w, h).tag(tag); }
 View panel(const char* tag) { return Filled({}, Clear).tag(tag); }  // as large as it may be, 10 x 10 by itself
 
 struct Case {

@@ -1,13 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "tests/view/box.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/probe.h"
 #include "view/touch.h"
 
 using namespace view;
-
-static View box(const char* tag, double w, double h) { return Filled({}, Clear).frame(w, h).tag(tag); }
 
 TEST(Panes, ARailHasButtonsWhereThereIsMore) {
   Probe page(Scroll(Axis::horizontal, HStack({.gap = 0}, {box("a", 300, 50), box("b", 300, 50), box("c", 100, 50)}),

@@ -10,13 +10,13 @@ using namespace view;
 
 namespace {
 
-struct Model {
+struct Person {
   Prop<int> total{0};
   Prop<std::string> name{"Ada"};
 };
 
 struct Counter {
-  Model* model;
+  Person* model;
   int* evaluations;
   State<int> count{0};
   View body() const {
@@ -37,7 +37,7 @@ struct Counter {
 }  // namespace
 
 TEST(Tree, APressChangesStateAndModelWithOneEvaluation) {
-  Model model;
+  Person model;
   int evaluations = 0;
   Probe page(Counter{&model, &evaluations});
   EXPECT_EQ(evaluations, 1);
@@ -54,7 +54,7 @@ TEST(Tree, APressChangesStateAndModelWithOneEvaluation) {
 }
 
 TEST(Tree, ABindingReadByAModifierDoesNotEvaluateTheView) {
-  Model model;
+  Person model;
   int evaluations = 0;
   Prop<bool> focused{false}, shown{false};
   Probe page(
@@ -67,7 +67,7 @@ TEST(Tree, ABindingReadByAModifierDoesNotEvaluateTheView) {
 }
 
 TEST(Tree, TwoPlacesOfOneViewCountForThemselves) {
-  Model model;
+  Person model;
   int evaluations = 0;
   const View counter = Counter{&model, &evaluations};
   Probe page(VStack({counter, counter}));

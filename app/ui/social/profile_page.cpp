@@ -21,7 +21,7 @@ namespace {
 
 using model::ProfileSection;
 
-constexpr Limits column{.max_w = 800, .align = Leading};
+constexpr Limits pageWidth{.max_w = 800, .align = Leading};
 
 Action opening(ProfilePageModel& page, const model::WorkRef& work) {
   return [&navigation = page.social.library.navigation, work] { navigation.openWork(work.id, work.title); };
@@ -66,7 +66,7 @@ View ProfileWorkRow(ProfilePageModel& page, const char* title, std::vector<Profi
     item.open = opening(page, item.work);
     items.push_back(View(item).id(item.work.id.text()));
   }
-  return VStack({.gap = 16, .align = Leading}, {PageSectionTitle(title), Flow(wide ? 24 : 16, items)}).limit(column);
+  return VStack({.gap = 16, .align = Leading}, {PageSectionTitle(title), Flow(wide ? 24 : 16, items)}).limit(pageWidth);
 }
 
 View ProfileReviewRow(ProfilePageModel& page, const model::ReviewPreview& item) {
@@ -106,7 +106,7 @@ View reviews(ProfilePageModel& page, const model::ProfilePageData& data) {
   return VStack({.gap = 16, .align = Leading},
                 {PageSectionTitle("Recent reviews", latest),
                  ForEach(data.reviews, [&](const auto& item) { return ProfileReviewRow(page, item); })})
-      .limit(column);
+      .limit(pageWidth);
 }
 
 View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
@@ -118,7 +118,8 @@ View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
         If(quote.spoiler ? std::nullopt : quote.comment, [](const std::string& said) { return ReviewBodyView{said}; });
     return VStack({.gap = 12, .align = Leading}, {passage, comment}).id(quote.id.text());
   };
-  return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(data.quotes, block)}).limit(column);
+  return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(data.quotes, block)})
+      .limit(pageWidth);
 }
 
 View lists(ProfilePageModel& page, const model::ProfilePageData& data) {
@@ -136,7 +137,7 @@ View lists(ProfilePageModel& page, const model::ProfilePageData& data) {
         .color(QvlColor::accent);
   });
   return VStack({.gap = 12, .align = Leading}, {PageSectionTitle("Lists"), VStack({.gap = 0}, rows), all})
-      .limit(column);
+      .limit(pageWidth);
 }
 
 // --- In place of them

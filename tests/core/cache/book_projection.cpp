@@ -7,13 +7,14 @@ using core::sync::add_to_set;
 using core::sync::remove_from_set;
 using core::sync::set_field;
 using json::Value;
+using support::id;
 using support::Library;
+using support::now;
 using support::remote;
 
 namespace {
 
-const std::string id = "0190a0b1-0000-7000-8000-000000000001", work = "0190a0b1-0000-7000-8000-000000000002";
-constexpr std::uint64_t now = 1'700'000'000'000;
+const std::string work = "0190a0b1-0000-7000-8000-000000000002";
 
 std::string text_rows(Library& library) {
   return library.rows(

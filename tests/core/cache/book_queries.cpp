@@ -15,14 +15,13 @@ using core::sync::remove_from_set;
 using core::sync::set_field;
 using model::Facet;
 using support::Library;
+using support::now;
 using support::remote;
 using Facets = std::vector<Facet>;
 
 namespace {
 
-const Id id = Id::parse("0190a0b1-0000-7000-8000-000000000001"),
-         second = Id::parse("0190a0b1-0000-7000-8000-000000000002");
-constexpr std::uint64_t now = 1'700'000'000'000;
+const Id first = Id::parse(support::id), second = Id::parse("0190a0b1-0000-7000-8000-000000000002");
 
 model::SyncOp book(const Id& id, const json::Value::Object& metadata) {
   return remote(set_field("book", id.text(), "metadata", metadata), now);
@@ -92,10 +91,10 @@ TEST(BookQueries, NamesThatDifferInCaseAreOne) {
                                  json::Value::Object{{"name", "Я"}},
                                  json::Value::Object{{"name", "Bo"}, {"sort", "Ян"}}};
   library.cache.apply_remote(
-      {{book(id, {{"title", "A"}, {"authors", ann}, {"series", json::Value::Object{{"name", "Sea"}}}}),
+      {{book(first, {{"title", "A"}, {"authors", ann}, {"series", json::Value::Object{{"name", "Sea"}}}}),
         book(second, {{"title", "B"}, {"authors", others}, {"series", json::Value::Object{{"name", "SEA"}}}}),
-        remote(add_to_set("book", id.text(), "tags", "Fantasy"), now),
-        remote(add_to_set("book", id.text(), "tags", "fantasy"), now),
+        remote(add_to_set("book", first.text(), "tags", "Fantasy"), now),
+        remote(add_to_set("book", first.text(), "tags", "fantasy"), now),
         remote(add_to_set("book", second.text(), "tags", "fantasy"), now)}},
       "c");
   EXPECT_EQ(library.cache.authors(), (Facets{{"ANN LEE", 2}, {"Я", 1}, {"Bo", 1}}));
@@ -149,7 +148,8 @@ TEST(BookQueries, OneAuthorsBooksStandTogether) {
 
 TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
   Library library;
-  library.cache.apply_remote({{book(id, {{"title", "海辺のカフカ"}}), book(second, {{"title", "カフカ全集"}})}}, "c");
+  library.cache.apply_remote({{book(first, {{"title", "海辺のカフカ"}}), book(second, {{"title", "カフカ全集"}})}},
+                             "c");
   EXPECT_EQ(library.cache.search("カフカ").size(), 2u);
   EXPECT_EQ(library.cache.search("全集　カフカ").size(), 1u);  // the blank of a Japanese keyboard
 
@@ -168,8 +168,8 @@ TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
 
 TEST(BookQueries, SearchFindsWhatIsSpelledAlikeFirstAndThenTheOthers) {
   Library library;
-  library.cache.apply_remote({{book(id, {{"title", "Фёдор"}}), book(second, {{"title", "Федор"}})}}, "c");
-  const std::string one = id.text() + "\n", two = second.text() + "\n";
+  library.cache.apply_remote({{book(first, {{"title", "Фёдор"}}), book(second, {{"title", "Федор"}})}}, "c");
+  const std::string one = first.text() + "\n", two = second.text() + "\n";
   EXPECT_EQ(ids(library.cache.search("фёдор")), one + two);
   EXPECT_EQ(ids(library.cache.search("федор", 5)), two + one);
   EXPECT_EQ(ids(library.cache.search("федор", 1)), two);
@@ -177,10 +177,10 @@ TEST(BookQueries, SearchFindsWhatIsSpelledAlikeFirstAndThenTheOthers) {
 
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
   Library library;
-  library.cache.apply_remote({{book(id, {{"title", "The Élan of Seas"}, {"description", "wind"}}),
+  library.cache.apply_remote({{book(first, {{"title", "The Élan of Seas"}, {"description", "wind"}}),
                                book(second, {{"title", "Sea"}, {"tags", json::Value::List{"a\"b OR"}}})}},
                              "c");
-  const std::string one = id.text() + "\n", two = second.text() + "\n";
+  const std::string one = first.text() + "\n", two = second.text() + "\n";
   const std::pair<std::string, std::string> cases[] = {
       {"sea", two + one},
       {"ela sea", one},
@@ -203,12 +203,12 @@ TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
 TEST(BookQueries, ABookComesBeforeOthersThatHaveTheWordsOfItsTitle) {
   Library library;
   std::vector<model::SyncOp> books{
-      book(id, {{"title", "The Stand"}, {"description", "A long novel of a plague, and of those who are left."}})};
+      book(first, {{"title", "The Stand"}, {"description", "A long novel of a plague, and of those who are left."}})};
   for (int i = 0; i < 9; ++i)
     books.push_back(book(Id::random(), {{"title", "Novel"}, {"description", "They stand there, and stand by them."}}));
   books.push_back(book(second, {{"title", "The Last Stand: The Stand"}}));
   library.cache.apply_remote(books, "c");
-  EXPECT_EQ(library.cache.search("the stand", 1).front().id, id);
+  EXPECT_EQ(library.cache.search("the stand", 1).front().id, first);
 }
 
 TEST(BookQueries, AVolumeComesBeforeOthersWhoseDescriptionsHaveItsNumber) {
@@ -218,42 +218,43 @@ TEST(BookQueries, AVolumeComesBeforeOthersWhoseDescriptionsHaveItsNumber) {
             {"description", "Read in 50 countries."},
             {"series", json::Value::Object{{"name", "Discworld"}, {"index", number}}}};
   };
-  library.cache.apply_remote({{book(id, volume("Mort", 4)), book(second, volume("Sourcery", 5))}}, "c");
-  EXPECT_EQ(ids(library.cache.search("discworld 5")), second.text() + "\n" + id.text() + "\n");
+  library.cache.apply_remote({{book(first, volume("Mort", 4)), book(second, volume("Sourcery", 5))}}, "c");
+  EXPECT_EQ(ids(library.cache.search("discworld 5")), second.text() + "\n" + first.text() + "\n");
 }
 
 TEST(BookQueries, ATitleThatItsFileWrapsIsOneLine) {
   Library library;
-  library.cache.apply_remote({{book(id, {{"title", "Moby Dick;\n    Or, The Whale"}})}}, "c");
-  EXPECT_EQ(library.cache.book(id)->metadata.title, "Moby Dick; Or, The Whale");
+  library.cache.apply_remote({{book(first, {{"title", "Moby Dick;\n    Or, The Whale"}})}}, "c");
+  EXPECT_EQ(library.cache.book(first)->metadata.title, "Moby Dick; Or, The Whale");
 }
 
 TEST(BookQueries, OfEquallyGoodHitsTheFirstByTitleAreChosen) {
   Library library;
   const Id third = Id::random();
   library.cache.apply_remote(
-      {{book(third, {{"title", "Sea C"}}), book(id, {{"title", "Sea B"}}), book(second, {{"title", "Sea A"}})}}, "c");
-  EXPECT_EQ(ids(library.cache.search("s", 2)), second.text() + "\n" + id.text() + "\n");
+      {{book(third, {{"title", "Sea C"}}), book(first, {{"title", "Sea B"}}), book(second, {{"title", "Sea A"}})}},
+      "c");
+  EXPECT_EQ(ids(library.cache.search("s", 2)), second.text() + "\n" + first.text() + "\n");
   library.cache.set_books_hidden({{second}}, true);
-  EXPECT_EQ(ids(library.cache.search("s", 2)), id.text() + "\n" + third.text() + "\n");
+  EXPECT_EQ(ids(library.cache.search("s", 2)), first.text() + "\n" + third.text() + "\n");
 }
 
 TEST(BookQueries, AHiddenBookIsNowhereUntilItIsShownAgain) {
   Library library;
   library.cache.apply_remote(
-      {{book(id, {{"title", "Sea"}, {"authors", json::Value::List{json::Value::Object{{"name", "Ann"}}}}}),
+      {{book(first, {{"title", "Sea"}, {"authors", json::Value::List{json::Value::Object{{"name", "Ann"}}}}}),
         remote(delete_entity("book", second.text()), now)}},
       "c");
   const auto count = [&] {
     const cache::Cache& cache = library.cache;
     return cache.list_books().size() + cache.search("sea").size() + cache.authors().size() +
-           cache.book(id).has_value() + cache.book_entity(id).has_value() + cache.query_books("", {}).size();
+           cache.book(first).has_value() + cache.book_entity(first).has_value() + cache.query_books("", {}).size();
   };
   EXPECT_EQ(count(), 6u);
-  const Id both[] = {id, second};
+  const Id both[] = {first, second};
   library.cache.set_books_hidden(both, true);
   EXPECT_EQ(count(), 0u);
-  library.cache.apply_remote({{remote(set_field("book", id.text(), "title", "Seas"), now + 1)}}, "c");
+  library.cache.apply_remote({{remote(set_field("book", first.text(), "title", "Seas"), now + 1)}}, "c");
   EXPECT_EQ(count(), 0u);
   library.cache.set_books_hidden(both, false);
   EXPECT_EQ(count(), 6u);
@@ -265,7 +266,7 @@ TEST(BookQueries, AHiddenBookIsNowhereUntilItIsShownAgain) {
 
 TEST(BookQueries, ADamagedDocumentCostsTheBookItsDetailsOnly) {
   Library library;
-  library.cache.record({set_field("book", id.text(), "title", "Sea")});
+  library.cache.record({set_field("book", first.text(), "title", "Sea")});
   const std::pair<std::string, std::string> cases[] = {
       {R"({"metadata":{"title":"T"},"status":"ready","colour":1})", "T"},
       {"{}", ""},
@@ -277,31 +278,32 @@ TEST(BookQueries, ADamagedDocumentCostsTheBookItsDetailsOnly) {
   };
   for (const auto& [document, title] : cases) {
     library.file.run("UPDATE books SET doc = ?", document);
-    const auto book = library.cache.book(id);
+    const auto book = library.cache.book(first);
     ASSERT_TRUE(book);
     EXPECT_EQ(book->metadata.title, title) << document;
     EXPECT_EQ(static_cast<const model::BookDocument&>(*book) == model::BookDocument(), title.empty()) << document;
     EXPECT_TRUE(book->has_pending);
-    EXPECT_EQ(book->modified_hlc, library.cache.entity_state(id.text()).fields.at("title").hlc.text());
+    EXPECT_EQ(book->modified_hlc, library.cache.entity_state(first.text()).fields.at("title").hlc.text());
   }
 }
 
 TEST(BookQueries, TagsFromBeforeTheyWereASetHaveTheSameAddsEverywhere) {
   Library library;
-  const auto old = book(id, {{"title", "T"}, {"tags", json::Value::List{"Sea", " Sea "}}});
+  const auto old = book(first, {{"title", "T"}, {"tags", json::Value::List{"Sea", " Sea "}}});
   library.cache.apply_remote({{old}}, "c");
-  const auto adds = library.cache.legacy_tag_adds(id);
+  const auto adds = library.cache.legacy_tag_adds(first);
   ASSERT_EQ(adds.size(), 1u);
   EXPECT_EQ(adds[0].tag, "Sea");
   EXPECT_EQ(adds[0].op_id, core::sync::seed_tag(old.op_id.text(), "Sea"));
-  library.cache.apply_remote({{remote(remove_from_set("book", id.text(), "tags", "Sea", {adds[0].op_id}), now)}}, "c");
-  EXPECT_TRUE(library.cache.legacy_tag_adds(id).empty());
-  EXPECT_EQ(library.cache.book(id)->metadata.tags, std::vector<std::string>());
+  library.cache.apply_remote({{remote(remove_from_set("book", first.text(), "tags", "Sea", {adds[0].op_id}), now)}},
+                             "c");
+  EXPECT_TRUE(library.cache.legacy_tag_adds(first).empty());
+  EXPECT_EQ(library.cache.book(first)->metadata.tags, std::vector<std::string>());
 
-  const auto first = remote(add_to_set("book", id.text(), "tags", "Sea"), now), other = remote(first, now);
+  const auto one = remote(add_to_set("book", first.text(), "tags", "Sea"), now), other = remote(one, now);
   library.cache.apply_remote(
-      {{first, other, remote(remove_from_set("book", id.text(), "tags", "Sea", {first.op_id}), now)}}, "c");
-  EXPECT_EQ(core::sync::observed(library.cache.entity_state(id.text()), "tags", "Sea"), std::vector{other.op_id});
+      {{one, other, remote(remove_from_set("book", first.text(), "tags", "Sea", {one.op_id}), now)}}, "c");
+  EXPECT_EQ(core::sync::observed(library.cache.entity_state(first.text()), "tags", "Sea"), std::vector{other.op_id});
 }
 
 TEST(BookQueries, AListShowsOneStateOfALibraryThatGrows) {

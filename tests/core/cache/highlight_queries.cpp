@@ -18,13 +18,12 @@ using model::Highlight;
 using model::HighlightOrder;
 using model::HighlightQuery;
 using support::Library;
+using support::now;
 using support::remote;
 
 namespace {
 
-constexpr std::uint64_t now = 1'700'000'000'000;
-
-Id id(int number) {
+Id numbered(int number) {
   const std::string digits = std::to_string(number);
   return Id::parse("0190a0b1-0000-7000-8000-" + std::string(12 - digits.size(), '0') + digits);
 }
@@ -41,11 +40,11 @@ struct RandomHighlights {
     std::vector<model::SyncOp> ops;
     const auto add = [&](model::SyncOp op) { ops.push_back(remote(std::move(op), now + pick(20))); };
     for (int book = 0; book < 3; ++book) {
-      add(set_field("book", id(900 + book).text(), "title", words[2 + pick(3)]));
-      if (book == 2) add(delete_entity("book", id(900 + book).text()));
+      add(set_field("book", numbered(900 + book).text(), "title", words[2 + pick(3)]));
+      if (book == 2) add(delete_entity("book", numbered(900 + book).text()));
     }
     for (int i = 0; i < 150; ++i) {
-      const std::string highlight = id(i).text();
+      const std::string highlight = numbered(i).text();
       Value::Object fields{{"source", "kobo"}, {"source_key", "kobo:" + word() + ":" + std::to_string(i)}};
       const auto set = [&](const char* field, Value value) {
         if (pick(2)) fields[field] = std::move(value);
@@ -53,7 +52,7 @@ struct RandomHighlights {
       set("text", word());
       set("note", word());
       set("kind", pick(3) ? "note" : "bookmark");
-      set("book_id", id(900 + pick(4)).text());
+      set("book_id", numbered(900 + pick(4)).text());
       set("source_title", word());
       set("colour", pick(2) ? " Blue " : "pink");
       set("favourite", true);
@@ -68,7 +67,7 @@ struct RandomHighlights {
       if (pick(9) == 0) add(delete_entity("highlight", highlight));
     }
     library.cache.apply_remote(ops, "c");
-    for (int i = 0; i < 150; i += 10) library.cache.set_highlight_hidden(id(i), true);
+    for (int i = 0; i < 150; i += 10) library.cache.set_highlight_hidden(numbered(i), true);
   }
 
   int pick(int below) { return static_cast<int>(random() % below); }
@@ -93,7 +92,7 @@ TEST(HighlightQueries, ListsAndFacetsEqualThePlainStatements) {
     std::string joins, order = newest, where = "h.live = 1";
     const auto maybe = [&] { return highlights.pick(4) == 0; };
     const auto need = [&](const std::string& condition) { where += " AND " + condition; };
-    if (maybe()) query.book_id = id(900), need("h.book_id = '" + id(900).text() + "'"), order = place;
+    if (maybe()) query.book_id = numbered(900), need("h.book_id = '" + numbered(900).text() + "'"), order = place;
     if (maybe()) {
       query.due_by = core::utc_text(now / 1000 + 86'400);
       need("(h.due IS NULL OR h.due <= '" + *query.due_by + "')");
@@ -184,7 +183,7 @@ TEST(HighlightQueries, ASeedShufflesAllHighlightsBeforeTheLimit) {
 
 TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
   Library library;
-  library.cache.apply_remote({{remote(create("highlight", id(1).text(),
+  library.cache.apply_remote({{remote(create("highlight", numbered(1).text(),
                                              Value::Object{{"text", "So it \"goes\" on, don’t it"},
                                                            {"source_title", "Łódzka Straße 海辺のカフカ"}}),
                                       now)}},
@@ -217,7 +216,7 @@ TEST(HighlightQueries, SearchReadsEveryScriptAsItIsTyped) {
                                "בְּרֵאשִׁית",     "בראשית ברא",  "Фёдор, Фёдор", "а Федор — и Пётр"};
   std::vector<model::SyncOp> ops;
   for (int i = 0; const char* text : texts) {
-    ops.push_back(remote(create("highlight", id(i).text(), Value::Object{{"text", text}}), now + i));
+    ops.push_back(remote(create("highlight", numbered(i).text(), Value::Object{{"text", text}}), now + i));
     ++i;
   }
   library.cache.apply_remote(ops, "c");
@@ -225,26 +224,28 @@ TEST(HighlightQueries, SearchReadsEveryScriptAsItIsTyped) {
                                                        {"בראשית", 2}, {"федор", 2}, {"Фёдор", 2}, {"Федор – и", 1}};
   for (const auto& [words, count] : cases)
     EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), count) << words;
-  EXPECT_EQ(ids(library.cache.list_highlights({.search = "Фёдор"})), id(10).text() + "\n" + id(11).text() + "\n")
+  EXPECT_EQ(ids(library.cache.list_highlights({.search = "Фёдор"})),
+            numbered(10).text() + "\n" + numbered(11).text() + "\n")
       << "what is spelled alike stands first";
 }
 
 TEST(HighlightQueries, SearchFindsTheBookByWhatItIsCalledNow) {
   Library library;
-  const std::string book = id(900).text();
+  const std::string book = numbered(900).text();
   const Value authors = Value::List{Value::Object{{"name", "Wei Zhang"}}};
   library.cache.apply_remote(
       {{remote(set_field("book", book, "title", "Liquidity"), now),
         remote(set_field("book", book, "authors", authors), now),
-        remote(create("highlight", id(1).text(),
+        remote(create("highlight", numbered(1).text(),
                       Value::Object{{"text", "Prices rose"}, {"book_id", book}, {"source_title", "1706.93478v1"}}),
                now),
-        remote(create("highlight", id(2).text(), Value::Object{{"text", "as Zhang says of liquidity"}}), now)}},
+        remote(create("highlight", numbered(2).text(), Value::Object{{"text", "as Zhang says of liquidity"}}), now)}},
       "c");
   for (const char* words : {"1706", "zhang prices"})
-    EXPECT_EQ(ids(library.cache.list_highlights({.search = words})), id(1).text() + "\n") << words;
+    EXPECT_EQ(ids(library.cache.list_highlights({.search = words})), numbered(1).text() + "\n") << words;
   for (const char* words : {"liquid", "ZHANG"})  // behind what says it in its text
-    EXPECT_EQ(ids(library.cache.list_highlights({.search = words})), id(2).text() + "\n" + id(1).text() + "\n")
+    EXPECT_EQ(ids(library.cache.list_highlights({.search = words})),
+              numbered(2).text() + "\n" + numbered(1).text() + "\n")
         << words;
 }
 
@@ -253,10 +254,11 @@ TEST(HighlightQueries, AKeyPrefixIsAPlainBeginning) {
   std::vector<model::SyncOp> ops;
   const char* const keys[] = {"kc:ä1:x", "kc:ä1:y", "kc:ä10:x", "kc:_1:x", "kc:Ä1:x"};
   for (int i = 0; i < 5; ++i)
-    ops.push_back(remote(create("highlight", id(i).text(), Value::Object{{"source_key", keys[i]}}), now + i));
-  ops.push_back(remote(delete_entity("highlight", id(1).text()), now));
+    ops.push_back(remote(create("highlight", numbered(i).text(), Value::Object{{"source_key", keys[i]}}), now + i));
+  ops.push_back(remote(delete_entity("highlight", numbered(1).text()), now));
   library.cache.apply_remote(ops, "c");
-  EXPECT_EQ(ids(library.cache.highlights_with_key_prefix("kc:ä1:")), id(0).text() + "\n" + id(1).text() + "\n");
+  EXPECT_EQ(ids(library.cache.highlights_with_key_prefix("kc:ä1:")),
+            numbered(0).text() + "\n" + numbered(1).text() + "\n");
   EXPECT_EQ(library.cache.highlights_with_key_prefix("").size(), 5u);
   EXPECT_EQ(library.cache.highlights_with_key_prefix("kc:%").size(), 0u);
 }
@@ -265,20 +267,20 @@ TEST(HighlightQueries, ADamagedDocumentIsLeftOutOfLists) {
   Library library;
   std::vector<model::SyncOp> ops;
   for (int i = 0; i < 3; ++i)
-    ops.push_back(remote(create("highlight", id(i).text(),
+    ops.push_back(remote(create("highlight", numbered(i).text(),
                                 Value::Object{{"source_key", "k"}, {"text", "sea"}, {"note", "n"}, {"colour", "blue"}}),
                          now + 2'999));
   library.cache.apply_remote(ops, "c");
-  const std::string one = id(2).text() + "\n";
+  const std::string one = numbered(2).text() + "\n";
   for (const std::string damaged : {"{\"id\"", "[]"}) {
-    library.file.run("UPDATE highlights SET doc = ?, created_hlc = 'x' WHERE id = ?", damaged, id(0).text());
-    library.file.run("UPDATE highlights SET doc = '{}' WHERE id = ?", id(1).text());
+    library.file.run("UPDATE highlights SET doc = ?, created_hlc = 'x' WHERE id = ?", damaged, numbered(0).text());
+    library.file.run("UPDATE highlights SET doc = '{}' WHERE id = ?", numbered(1).text());
     const cache::Cache& cache = library.cache;
     EXPECT_EQ(ids(cache.list_highlights({})), one);
     EXPECT_EQ(ids(cache.list_highlights({.order = HighlightOrder::shuffled, .limit = 2})), one);
     EXPECT_EQ(ids(cache.list_highlights({.search = "sea", .colour = "blue", .has_note = true})), one);
     EXPECT_EQ(ids(cache.highlights_with_key_prefix("k")), one);
-    EXPECT_EQ(cache.highlight(id(0)), std::nullopt);
+    EXPECT_EQ(cache.highlight(numbered(0)), std::nullopt);
     EXPECT_EQ(cache.highlight_summary_entries().size(), 1u);
     EXPECT_EQ(cache.highlight_summary_entries()[0].created, (now + 2'999) / 1000);
     EXPECT_EQ(ids(cache.review_session(now / 1000, 3).items), one);

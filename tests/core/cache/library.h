@@ -16,6 +16,10 @@
 
 namespace support {
 
+// What most tests of this folder change, and when.
+inline const std::string id = "0190a0b1-0000-7000-8000-000000000001";
+inline constexpr std::uint64_t now = 1'700'000'000'000;
+
 // An operation as another device made it.
 inline model::SyncOp remote(model::SyncOp op, std::uint64_t ms, std::string replica = "other",
                             std::uint32_t counter = 0) {

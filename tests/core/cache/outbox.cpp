@@ -9,12 +9,13 @@ using core::sync::add_to_set;
 using core::sync::create;
 using core::sync::set_field;
 using model::PendingSummary;
+using support::id;
 using support::Library;
+using support::now;
 
 namespace {
 
-const std::string id = "0190a0b1-0000-7000-8000-000000000001";
-constexpr std::uint64_t now = 1'700'000'000'000, year = 365ull * 86'400'000;
+constexpr std::uint64_t year = 365ull * 86'400'000;
 
 std::vector<std::string> values(const std::vector<model::SyncOp>& ops) {
   std::vector<std::string> texts;

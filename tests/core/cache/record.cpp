@@ -16,13 +16,8 @@ using core::sync::add_to_set;
 using core::sync::create;
 using core::sync::delete_entity;
 using core::sync::set_field;
+using support::id;
 using support::Library;
-
-namespace {
-
-const std::string id = "0190a0b1-0000-7000-8000-000000000001";
-
-}  // namespace
 
 TEST(Record, AllEditsOfAListAreRecordedOrNone) {
   Library library;

@@ -12,13 +12,12 @@ using core::sync::delete_entity;
 using core::sync::remove_from_set;
 using core::sync::set_field;
 using model::SyncOp;
+using support::id;
 using support::Library;
+using support::now;
 using support::remote;
 
 namespace {
-
-const std::string id = "0190a0b1-0000-7000-8000-000000000001";
-constexpr std::uint64_t now = 1'700'000'000'000;
 
 // What the service would say about a library that has everything from it.
 model::Snapshot snapshot_of(Library& library) {

@@ -15,7 +15,8 @@ namespace {
 
 using model::IdentifierScheme;
 
-constexpr std::string_view page = "<html xmlns='http://www.w3.org/1999/xhtml'><head><title/></head><body/></html>";
+constexpr std::string_view empty_page =
+    "<html xmlns='http://www.w3.org/1999/xhtml'><head><title/></head><body/></html>";
 
 TEST(EpubWriter, WritesWhatOurReadersReadBack) {
   model::BookMetadata metadata{.title = "A & <B>\x01",
@@ -33,8 +34,8 @@ TEST(EpubWriter, WritesWhatOurReadersReadBack) {
                                             {"Two", "OEBPS/text/2.xhtml", {}, 1, 0}};
   const auto write = [&] {
     EpubWriter writer("input");
-    writer.add("OEBPS/text/1 é.xhtml", page, "application/xhtml+xml", "svg");
-    writer.add("OEBPS/text/2.xhtml", page, "application/xhtml+xml");
+    writer.add("OEBPS/text/1 é.xhtml", empty_page, "application/xhtml+xml", "svg");
+    writer.add("OEBPS/text/2.xhtml", empty_page, "application/xhtml+xml");
     writer.add("OEBPS/images/1.jpg", "picture", "image/jpeg");
     return writer.finish(metadata, {"OEBPS/text/1 é.xhtml", "OEBPS/text/2.xhtml"}, toc, "OEBPS/images/1.jpg");
   };
@@ -58,7 +59,7 @@ TEST(EpubWriter, WritesWhatOurReadersReadBack) {
   const auto book = open_check(archive);
   EXPECT_EQ(book.toc(), toc);
   ASSERT_EQ(book.spine().size(), 2u);
-  EXPECT_EQ(book.spine()[0].weight, page.size());
+  EXPECT_EQ(book.spine()[0].weight, empty_page.size());
 
   const support::Folder folder;
   for (const auto& entry : archive.entries()) {
@@ -70,7 +71,7 @@ TEST(EpubWriter, WritesWhatOurReadersReadBack) {
 
 TEST(EpubWriter, FillsWhatABookMustHave) {
   EpubWriter writer("input");
-  writer.add("OEBPS/1.xhtml", page, "application/xhtml+xml");
+  writer.add("OEBPS/1.xhtml", empty_page, "application/xhtml+xml");
   const std::string epub = writer.finish({}, {"OEBPS/1.xhtml"}, {}, {});
   const formats::ZipArchive archive(epub);
   const auto metadata = formats::epub::read_package(archive).metadata;

@@ -10,7 +10,7 @@ namespace {
 
 using Entries = std::vector<CraftedEntry>;
 
-const CraftedEntry container{"META-INF/container.xml", "<rootfile full-path='a/p.opf'/>"};
+const CraftedEntry rootfile{"META-INF/container.xml", "<rootfile full-path='a/p.opf'/>"};
 
 CraftedEntry package(std::string_view inside) { return {"a/p.opf", "<package>" + std::string(inside) + "</package>"}; }
 
@@ -25,7 +25,7 @@ std::string error(const Entries& entries) {
 }
 
 Publication open(Entries entries) {
-  entries.push_back(container);
+  entries.push_back(rootfile);
   const std::string file = crafted_zip(entries);
   return open_check(formats::ZipArchive(file));
 }
@@ -86,9 +86,9 @@ TEST(OpenCheck, ShowsWhatStandsInForForeignPages) {
 TEST(OpenCheck, NamesWhyABookDoesNotOpen) {
   const std::pair<Entries, std::string> cases[] = {
       {{package(one_page)}, "input is malformed: required entry missing: META-INF/container.xml"},
-      {{container}, "input is malformed: required entry missing: OPF package document"},
-      {{container, package("<itemref idref='gone'/>")}, "input is malformed: the book has no readable pages"},
-      {{container, package(one_page)}, "no error"}};
+      {{rootfile}, "input is malformed: required entry missing: OPF package document"},
+      {{rootfile, package("<itemref idref='gone'/>")}, "input is malformed: the book has no readable pages"},
+      {{rootfile, package(one_page)}, "no error"}};
   for (const auto& [entries, text] : cases) EXPECT_EQ(error(entries), text);
 }
 

@@ -9,7 +9,7 @@
 namespace convert {
 namespace {
 
-const std::string page = "<item id='p' href='p' media-type='text/html'/><itemref idref='p'/>";
+const std::string one_page_item = "<item id='p' href='p' media-type='text/html'/><itemref idref='p'/>";
 
 std::string book(const std::string& inside, std::vector<CraftedEntry> more) {
   more.push_back({"META-INF/container.xml", "<rootfile full-path='o.opf'/>"});
@@ -17,12 +17,12 @@ std::string book(const std::string& inside, std::vector<CraftedEntry> more) {
   return crafted_zip(more);
 }
 
-std::string error_of_book(const std::string& epub) {
+std::string error_of_source(const std::string& epub) {
   return error_of<ConvertError>([&] { Source source(epub); });
 }
 
 TEST(Source, ListsEachPageOnce) {
-  const std::string epub = book(page +
+  const std::string epub = book(one_page_item +
                                     "<item id='q' href='./p#x'/><item id='g' href='gone'/><itemref idref='g'/>"
                                     "<itemref idref='q'/><itemref idref='none'/><itemref idref='p'/>",
                                 {{"p", "text"}});
@@ -42,7 +42,7 @@ TEST(Source, BoundsTheNumberOfPages) {
       items += "<item id='" + name + "' href='" + name + "'/><itemref idref='" + name + "'/>";
       entries.push_back({name, ""});
     }
-    return error_of_book(book(items, entries));
+    return error_of_source(book(items, entries));
   };
   EXPECT_EQ(pages(10'000), "no error");
   EXPECT_EQ(pages(10'001), "input exceeds safety limit: spine item count");
@@ -51,7 +51,7 @@ TEST(Source, BoundsTheNumberOfPages) {
 // Many entries may be the same stretch of the archive. Whoever reads them all pays for each, also for damaged ones.
 // A small book has little to spend.
 TEST(Source, BoundsWhatAllReadingCosts) {
-  const std::string epub = book(page, {{"p", "", 8, 0, 8 << 20}, {"large", "", 8, 0, 268'435'457}});
+  const std::string epub = book(one_page_item, {{"p", "", 8, 0, 8 << 20}, {"large", "", 8, 0, 268'435'457}});
   Source source(epub);
   const auto reading = [&](std::string_view path) -> std::string {
     try {

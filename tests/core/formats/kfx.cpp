@@ -14,7 +14,7 @@ constexpr std::string_view drm =
     "\xEA"
     "DRMION\xEE";
 
-std::string error(ByteView file) {
+std::string kfx_error(ByteView file) {
   return error_of([&] { kfx::read(file); });
 }
 
@@ -62,18 +62,18 @@ TEST(Kfx, TakesOnlyARealNumberAsAsin) {
 
 TEST(Kfx, NamesWhatIsDamagedOrProtected) {
   const auto with_header = [](char size) { return "CONT\2\0"s + size + "\0\0\0 8 bytes "s; };
-  EXPECT_EQ(error(std::string(drm) + "..."), "content is DRM-protected: KFX DRMION container");
+  EXPECT_EQ(kfx_error(std::string(drm) + "..."), "content is DRM-protected: KFX DRMION container");
   EXPECT_EQ(error_of([] { kfx::extract_cover(drm); }), "content is DRM-protected: KFX DRMION container");
-  EXPECT_EQ(error("CON"), "not a valid container: missing KFX CONT signature");
-  EXPECT_EQ(error("CONT\2\0\x12\0\0"s), "truncated input: KFX container header");
-  EXPECT_EQ(error(with_header(17)), "malformed KFX container header: header length 17");
-  EXPECT_EQ(error(with_header(20)), "malformed KFX container header: header length 20");
-  EXPECT_EQ(error(with_header(19)), "no error");
+  EXPECT_EQ(kfx_error("CON"), "not a valid container: missing KFX CONT signature");
+  EXPECT_EQ(kfx_error("CONT\2\0\x12\0\0"s), "truncated input: KFX container header");
+  EXPECT_EQ(kfx_error(with_header(17)), "malformed KFX container header: header length 17");
+  EXPECT_EQ(kfx_error(with_header(20)), "malformed KFX container header: header length 20");
+  EXPECT_EQ(kfx_error(with_header(19)), "no error");
 
   // Entities whose headers lead outside are passed over.
-  EXPECT_EQ(error(with_header(18) + "ENTY\0\0\xFF\xFF\xFF\xFF" + "ENTY\0\0"s), "no error");
+  EXPECT_EQ(kfx_error(with_header(18) + "ENTY\0\0\xFF\xFF\xFF\xFF" + "ENTY\0\0"s), "no error");
   std::string many = with_header(18);
   for (int i = 0; i < 100'000; ++i) many += "ENTY";
   EXPECT_EQ(kfx::read(many).second.entity_count, 100'000);
-  EXPECT_EQ(error(many + "ENTY"), "input exceeds safety limit: KFX entity count");
+  EXPECT_EQ(kfx_error(many + "ENTY"), "input exceeds safety limit: KFX entity count");
 }

@@ -10,7 +10,7 @@ using namespace formats::mobi;
 
 namespace {
 
-const std::string jpeg = "\xFF\xD8\xFF\xE0 cover", gif = "GIF89a thumbnail";
+const std::string picture = "\xFF\xD8\xFF\xE0 cover", gif = "GIF89a thumbnail";
 
 std::vector<std::string> values(const std::vector<model::Identifier>& identifiers) {
   std::vector<std::string> texts;
@@ -30,7 +30,7 @@ TEST(Mobi, ReadsTheMetadataOfABook) {
                  {exth::language, "en-GB"},         {exth::published, "2020-01"},
                  {exth::description, "<p>Text"},    {exth::content_type, "EBOK"}};
   header.name = "full name";
-  const Info info = read(palm_file({header.record()}));
+  const Info info = mobi::read(palm_file({header.record()}));
   EXPECT_EQ(info.metadata.title, "“Title”");
   ASSERT_EQ(info.metadata.authors.size(), 2u);
   EXPECT_EQ(info.metadata.authors[1].name, "Bo");
@@ -48,15 +48,15 @@ TEST(Mobi, ReadsTheMetadataOfABook) {
 
 TEST(Mobi, FindsATitleWhereThereIsOne) {
   MobiHeader header;
-  EXPECT_EQ(read(palm_file({header.record()})).metadata.title, "palm name");
+  EXPECT_EQ(mobi::read(palm_file({header.record()})).metadata.title, "palm name");
   header.name = std::string("full name\0", 10);
-  EXPECT_EQ(read(palm_file({header.record()})).metadata.title, "full name");
+  EXPECT_EQ(mobi::read(palm_file({header.record()})).metadata.title, "full name");
   header.name = std::string(5000, 'x');
-  EXPECT_EQ(read(palm_file({header.record()})).metadata.title.size(), 4096u);
+  EXPECT_EQ(mobi::read(palm_file({header.record()})).metadata.title.size(), 4096u);
   // A name that reaches behind its record is none, even when the sum overflows 32 bits.
   std::string record = header.record();
   put_u32be(record, 84, 0xFFFFFFF0);
-  EXPECT_EQ(read(palm_file({record})).metadata.title, "palm name");
+  EXPECT_EQ(mobi::read(palm_file({record})).metadata.title, "palm name");
 }
 
 TEST(Mobi, PrefersTheKf8PartOfAJointFile) {
@@ -67,8 +67,8 @@ TEST(Mobi, PrefersTheKf8PartOfAJointFile) {
   kf8.version = 8;
   kf8.exth = {{exth::title, "new"}};
   kf8.text_length = 200;
-  const std::string file = palm_file({old.record(), jpeg, kf8.record()});
-  const Info info = read(file);
+  const std::string file = palm_file({old.record(), picture, kf8.record()});
+  const Info info = mobi::read(file);
   EXPECT_EQ(info.metadata.title, "new");
   EXPECT_EQ(info.format, model::BookFormat::mobi);
   EXPECT_TRUE(info.has_kf8 && info.joint);
@@ -77,12 +77,12 @@ TEST(Mobi, PrefersTheKf8PartOfAJointFile) {
   EXPECT_EQ(text_lengths(file).kf8, 200u);
 
   // A file of which only the start was fetched, up to the end of record 0, still has its metadata.
-  const Info start = read(ByteView(file).first(78 + 3 * 8 + old.record().size()));
+  const Info start = mobi::read(ByteView(file).first(78 + 3 * 8 + old.record().size()));
   EXPECT_EQ(start.metadata.title, "old");
   EXPECT_FALSE(start.has_kf8);
 
   kf8.version = 6;
-  EXPECT_FALSE(read(palm_file({old.record(), jpeg, kf8.record()})).has_kf8);
+  EXPECT_FALSE(mobi::read(palm_file({old.record(), picture, kf8.record()})).has_kf8);
 }
 
 TEST(Mobi, GivesTheCoverOrElseTheThumbnail) {
@@ -90,18 +90,18 @@ TEST(Mobi, GivesTheCoverOrElseTheThumbnail) {
   header.version = 8;
   header.first_image = 1;
   header.exth = {{exth::cover, number(0)}, {exth::thumbnail, number(1)}};
-  EXPECT_EQ(extract_cover(palm_file({header.record(), jpeg, gif}))->bytes, jpeg);
-  const auto thumbnail = extract_cover(palm_file({header.record(), "no image", gif}));
+  EXPECT_EQ(mobi::extract_cover(palm_file({header.record(), picture, gif}))->bytes, picture);
+  const auto thumbnail = mobi::extract_cover(palm_file({header.record(), "no image", gif}));
   EXPECT_EQ(thumbnail->bytes, gif);
   EXPECT_EQ(thumbnail->type, ImageType::gif);
-  EXPECT_FALSE(extract_cover(palm_file({header.record(), "no image"})));
+  EXPECT_FALSE(mobi::extract_cover(palm_file({header.record(), "no image"})));
   header.first_image = 0xFFFFFFF0;
   header.exth = {{exth::cover, number(0x11)}};  // 1, if the sum had only 32 bits
-  EXPECT_FALSE(extract_cover(palm_file({header.record(), jpeg})));
+  EXPECT_FALSE(mobi::extract_cover(palm_file({header.record(), picture})));
 }
 
 TEST(Mobi, NamesWhatIsDamaged) {
-  const auto error = [](const std::string& record) { return error_of([&] { read(palm_file({record})); }); };
+  const auto error = [](const std::string& record) { return error_of([&] { mobi::read(palm_file({record})); }); };
   MobiHeader header;
   header.exth = {{100, "x"}};
   const std::string sound = header.record();

@@ -36,7 +36,7 @@ void expect_pixels(const std::string& image, const std::vector<Rgb>& expected, t
       EXPECT_NEAR(found[i][channel], expected[i][channel], 4) << "pixel " << i << ", channel " << channel;
 }
 
-std::string error(ByteView image) {
+std::string thumbnail_error(ByteView image) {
   return error_of([&] { thumbnail::generate(image, {100, 100, 80}); });
 }
 
@@ -154,16 +154,16 @@ TEST(Thumbnail, WritesABaselineJpegThatEveryReaderShows) {
 TEST(Thumbnail, RefusesPicturesThatCostTooMuch) {
   constexpr auto too_large = "input exceeds safety limit: image dimensions or allocation";
   const std::string wide = png(16'385, 2, 0, "");
-  EXPECT_EQ(error(wide), too_large);
+  EXPECT_EQ(thumbnail_error(wide), too_large);
   EXPECT_EQ(thumbnail::dimensions(wide)->width, 16'385);
-  EXPECT_EQ(error(png(16'384, 8'193, 6, "")), too_large);
-  EXPECT_TRUE(error(png(16'384, 8'192, 6, "")).starts_with("image error: "));
-  EXPECT_EQ(error(bmp(16'384, 16'384, 24, 0, 54, "")), too_large);
+  EXPECT_EQ(thumbnail_error(png(16'384, 8'193, 6, "")), too_large);
+  EXPECT_TRUE(thumbnail_error(png(16'384, 8'192, 6, "")).starts_with("image error: "));
+  EXPECT_EQ(thumbnail_error(bmp(16'384, 16'384, 24, 0, 54, "")), too_large);
 
   // Every scan of a progressive picture costs as much as the whole picture.
   std::string jpeg = plain_jpeg(16, 16, JCS_GRAYSCALE, "\x80", true);
-  EXPECT_EQ(error(with_scans(jpeg, 100)), "no error");
-  EXPECT_EQ(error(with_scans(jpeg, 101)), too_large);
+  EXPECT_EQ(thumbnail_error(with_scans(jpeg, 100)), "no error");
+  EXPECT_EQ(thumbnail_error(with_scans(jpeg, 101)), too_large);
 }
 
 TEST(Thumbnail, NamesDamageAndNeverCrashes) {
@@ -171,15 +171,15 @@ TEST(Thumbnail, NamesDamageAndNeverCrashes) {
                                        "\0\0\0\x20"
                                        "ftypavif",
                                        "random bytes that are no picture"}) {
-    EXPECT_TRUE(error(other).starts_with("image error: ")) << other;
+    EXPECT_TRUE(thumbnail_error(other).starts_with("image error: ")) << other;
     EXPECT_FALSE(thumbnail::dimensions(other));
   }
   for (const std::string& image :
        {png(2, 2, 0, "\0\1\2\0\1\2"s), small_gif, webp(four_colours, 2, 2), bmp(2, 2, 24, 0, 54, std::string(16, 'x')),
         plain_jpeg(20, 20, JCS_RGB, "abc", false)}) {
-    EXPECT_EQ(error(image), "no error");
+    EXPECT_EQ(thumbnail_error(image), "no error");
     for (std::size_t size = 0; size < image.size() * 3 / 4; ++size)
-      EXPECT_TRUE(error(image.substr(0, size)).starts_with("image error: "))
+      EXPECT_TRUE(thumbnail_error(image.substr(0, size)).starts_with("image error: "))
           << size << " bytes of " << image.substr(0, 4);
   }
 }

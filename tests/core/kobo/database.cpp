@@ -14,7 +14,7 @@ using model::ReadStatus;
 const std::string now = "2026-04-01T12:00:00Z";
 const std::vector<Edit> finishing{{half_read, SetReadStatus{ReadStatus::finished}}};
 
-struct Kobo : KoboFiles, devices::Stall {
+struct KoboDisk : KoboFiles, devices::Stall {
   void progress() override {}
   void allow(core::Clock::Time, std::string_view) override {}
 
@@ -82,7 +82,7 @@ TEST(KoboDatabase, EditsAreWrittenInTheFormThatTheDatabaseUses) {
   for (const bool has_integers : {false, true}) {
     SCOPED_TRACE(has_integers);
     const std::string yes = has_integers ? "1" : "true", no = has_integers ? "0" : "false";
-    Kobo kobo;
+    KoboDisk kobo;
     kobo.change(more_rows + (has_integers ? as_integers : ""));
     kobo.write(every_edit);
 
@@ -126,7 +126,7 @@ TEST(KoboDatabase, EditsHoldWithAnyOptionalColumnOrTableMissingAndTwiceGiveTheSa
   for (const std::string& form : {std::string(), as_integers}) {
     for (const std::string& loss : losses) {
       SCOPED_TRACE(loss + (form.empty() ? ", texts" : ", integers"));
-      Kobo kobo;
+      KoboDisk kobo;
       kobo.change("BEGIN;" + more_rows + form + loss + "; COMMIT");
       kobo.write(every_edit);
       const std::string once = kobo.everything();
@@ -150,7 +150,7 @@ TEST(KoboDatabase, EditsHoldWithAnyOptionalColumnOrTableMissingAndTwiceGiveTheSa
 TEST(KoboDatabase, AnEmptyTableOfANewerTolinoGetsIntegers) {
   for (const auto& [version, is_tolino, expected] :
        {std::tuple(188, true, "0;"), {187, true, "false;"}, {188, false, "false;"}}) {
-    Kobo kobo;
+    KoboDisk kobo;
     kobo.change("DELETE FROM ShelfContent; UPDATE DbVersion SET version = " + std::to_string(version));
     kobo.write({{unread, AddToShelf{"Bedside"}}}, is_tolino);
     EXPECT_EQ(kobo.select("SELECT _IsDeleted FROM ShelfContent"), expected);
@@ -162,7 +162,7 @@ TEST(KoboDatabase, AFailureOrAPulledCableAtAnyStepLeavesTheOldDatabaseOrTheNew) 
     std::set<std::string> outcomes;
     for (int failing = 1, steps = 0;; ++failing) {
       SCOPED_TRACE(failing);
-      Kobo kobo;
+      KoboDisk kobo;
       const std::string old = kobo.bytes();
       core::write_file(kobo.database.string() + "-shm", "stale");
       std::string error;
@@ -203,7 +203,7 @@ TEST(KoboDatabase, OneThatChangedMeanwhileIsNeverOverwritten) {
       [](const fs::path& file) { core::write_file(file.string() + "-journal", ""); }};
   for (const Change change : changes) {
     for (const bool is_late : {false, true}) {
-      Kobo kobo;
+      KoboDisk kobo;
       WorkingCopy copy = kobo.copy();
       std::string theirs;
       kobo.hook = [&](FileStep step, std::string_view) {
@@ -218,7 +218,7 @@ TEST(KoboDatabase, OneThatChangedMeanwhileIsNeverOverwritten) {
 }
 
 TEST(KoboDatabase, NeitherTheCopyNorItsBackupCanMakeSqliteDeleteOtherFiles) {
-  Kobo kobo;
+  KoboDisk kobo;
   const std::string titles = "SELECT group_concat(Title) FROM content", before = kobo.select(titles);
   const fs::path other = kobo.folder / "other", backups = kobo.folder / "backups";
   core::write_file(other, "precious");
@@ -235,7 +235,7 @@ TEST(KoboDatabase, NeitherTheCopyNorItsBackupCanMakeSqliteDeleteOtherFiles) {
 }
 
 TEST(KoboDatabase, ASchemaThatNeverEndsIsStopped) {
-  struct Impatient : Kobo {
+  struct Impatient : KoboDisk {
     std::stop_source stop;
     void progress() override { stop.request_stop(); }  // comes before the first look into the copy
   } kobo;
@@ -249,21 +249,21 @@ TEST(KoboDatabase, ASchemaThatNeverEndsIsStopped) {
 }
 
 TEST(KoboDatabase, ACopyThatFailsSaysWhyAndLeavesNothing) {
-  const auto on_read = [](Kobo& kobo, std::function<int()> act) {
+  const auto on_read = [](KoboDisk& kobo, std::function<int()> act) {
     kobo.hook = [=](FileStep step, std::string_view) { return step == FileStep::read ? act() : 0; };
   };
-  const std::pair<std::function<void(Kobo&)>, const char*> cases[] = {
-      {[](Kobo& kobo) { fs::resize_file(kobo.database, (1 << 30) + 1); },
+  const std::pair<std::function<void(KoboDisk&)>, const char*> cases[] = {
+      {[](KoboDisk& kobo) { fs::resize_file(kobo.database, (1 << 30) + 1); },
        "io: the reader's database is 1073741825 bytes, more than the 1073741824 Quarrendel copies"},
-      {[](Kobo& kobo) { fs::remove(kobo.database); }, "io: No such file"},
-      {[&](Kobo& kobo) { on_read(kobo, [] { return ENODEV; }); }, "device disconnected"},
-      {[&](Kobo& kobo) { on_read(kobo, [&] { return fs::resize_file(kobo.database, 100), 0; }); },
+      {[](KoboDisk& kobo) { fs::remove(kobo.database); }, "io: No such file"},
+      {[&](KoboDisk& kobo) { on_read(kobo, [] { return ENODEV; }); }, "device disconnected"},
+      {[&](KoboDisk& kobo) { on_read(kobo, [&] { return fs::resize_file(kobo.database, 100), 0; }); },
        "io: short DB snapshot: 100 of "},
-      {[&](Kobo& kobo) { on_read(kobo, [&] { return fs::last_write_time(kobo.database, {}), 0; }); },
+      {[&](KoboDisk& kobo) { on_read(kobo, [&] { return fs::last_write_time(kobo.database, {}), 0; }); },
        "the device database changed"},
-      {[](Kobo& kobo) { core::write_file(kobo.folder / "backups", "in the way"); }, "io: "}};
+      {[](KoboDisk& kobo) { core::write_file(kobo.folder / "backups", "in the way"); }, "io: "}};
   for (const auto& [spoil, expected] : cases) {
-    Kobo kobo;
+    KoboDisk kobo;
     spoil(kobo);
     const std::string error = error_of([&] { kobo.copy(); });
     EXPECT_TRUE(error.starts_with(expected)) << error;
@@ -272,7 +272,7 @@ TEST(KoboDatabase, ACopyThatFailsSaysWhyAndLeavesNothing) {
 }
 
 TEST(KoboDatabase, TheTenNewestBackupsStayWithinTheirBudget) {
-  Kobo kobo;
+  KoboDisk kobo;
   const fs::path backups = kobo.folder / "backups";
   for (int connection = 0; connection < 11; ++connection, kobo.clock.advance(std::chrono::seconds(1))) kobo.copy();
   auto stored = files_in(backups);

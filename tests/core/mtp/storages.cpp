@@ -6,7 +6,7 @@ namespace {
 
 using namespace mtp;
 
-constexpr std::uint64_t mebibyte = 1 << 20;
+constexpr std::uint64_t megabyte = 1 << 20;
 
 TEST(MtpStorages, ThreeThatCanBeWrittenAreChosenAndACardIsNotTheMainOne) {
   const auto chosen = select_storages({{0x90001, {3}},
@@ -23,20 +23,20 @@ TEST(MtpStorages, ThreeThatCanBeWrittenAreChosenAndACardIsNotTheMainOne) {
 }
 
 TEST(MtpStorages, AFigureThatDoesNotMoveIsCorrectedByWhatWeSent) {
-  StorageInfo info{.max_capacity = 100 * mebibyte, .free_space_bytes = 10 * mebibyte};
+  StorageInfo info{.max_capacity = 100 * megabyte, .free_space_bytes = 10 * megabyte};
   FreeSpace space;
   for (int sends = 0; sends < 2; ++sends) {
     space.reported(info);
-    EXPECT_TRUE(space.has_room(8 * mebibyte, true));
-    space.sent(mebibyte);
+    EXPECT_TRUE(space.has_room(8 * megabyte, true));
+    space.sent(megabyte);
   }
   space.reported(info);
-  EXPECT_FALSE(space.has_room(6 * mebibyte + 1, true));
-  EXPECT_TRUE(space.has_room(7 * mebibyte, false));
+  EXPECT_FALSE(space.has_room(6 * megabyte + 1, true));
+  EXPECT_TRUE(space.has_room(7 * megabyte, false));
   EXPECT_FALSE(space.has_room(UINT64_MAX, false));
   info.free_space_bytes = 0;  // what some say after any write
   space.reported(info);
-  EXPECT_TRUE(space.has_room(50 * mebibyte, true));
+  EXPECT_TRUE(space.has_room(50 * megabyte, true));
 }
 
 TEST(MtpStorages, IgnoredFolders) {

@@ -11,8 +11,8 @@ using model::Shelf;
 
 namespace {
 
-const Id id = Id::random();
-const std::string now = "2026-05-01T10:00:00Z";
+const Id book_id = Id::random();
+const std::string today = "2026-05-01T10:00:00Z";
 
 // "field=value", "+element" and "-element" with its number of tags.
 std::string text(const Edits& edits) {
@@ -40,54 +40,56 @@ EntityState with_members(const char* set, const std::vector<std::string>& names)
 
 TEST(Edits, AStatusIsSetWithItsTime) {
   model::BookReading reading;
-  EXPECT_EQ(text(set_status(id, reading, Shelf::reading, now)), R"(reading_status="reading" started_at=")" + now + '"');
+  EXPECT_EQ(text(set_status(book_id, reading, Shelf::reading, today)),
+            R"(reading_status="reading" started_at=")" + today + '"');
   reading.status = Shelf::read;
   reading.started_at = reading.finished_at = "2024-03-05T20:10:00Z";
-  EXPECT_EQ(text(set_status(id, reading, Shelf::read, now)), "");
-  EXPECT_EQ(text(set_status(id, reading, Shelf::reading, now)),
-            R"(reading_status="reading" finished_at=null started_at=")" + now + '"');
-  EXPECT_EQ(text(set_status(id, reading, Shelf::want_to_read, now)),
+  EXPECT_EQ(text(set_status(book_id, reading, Shelf::read, today)), "");
+  EXPECT_EQ(text(set_status(book_id, reading, Shelf::reading, today)),
+            R"(reading_status="reading" finished_at=null started_at=")" + today + '"');
+  EXPECT_EQ(text(set_status(book_id, reading, Shelf::want_to_read, today)),
             R"(reading_status="want_to_read" finished_at=null started_at=null)");
-  EXPECT_EQ(text(set_status(id, reading, {}, now)), "reading_status=null");
-  EXPECT_EQ(text(set_status(id, reading, {}, "2024-03-05T23:00:00Z")), "reading_status=null finished_at=null");
+  EXPECT_EQ(text(set_status(book_id, reading, {}, today)), "reading_status=null");
+  EXPECT_EQ(text(set_status(book_id, reading, {}, "2024-03-05T23:00:00Z")), "reading_status=null finished_at=null");
 
-  EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-05", now)), "");
+  EXPECT_EQ(text(mark_read_on(book_id, reading, "2024-03-05", today)), "");
   const std::string progress = R"( reading_progress_manual={"approximate":false,"percent":100.0,"reached_end":true,)"
                                R"("source":"manual","source_kind":"manual","updated_at":")" +
-                               now + "\"}";
-  EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-06", now)), R"(finished_at="2024-03-06T12:00:00Z")");
-  EXPECT_EQ(text(mark_read(id, now)), R"(reading_status="read" finished_at=")" + now + '"' + progress);
-  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "finished_at=null");
+                               today + "\"}";
+  EXPECT_EQ(text(mark_read_on(book_id, reading, "2024-03-06", today)), R"(finished_at="2024-03-06T12:00:00Z")");
+  EXPECT_EQ(text(mark_read(book_id, today)), R"(reading_status="read" finished_at=")" + today + '"' + progress);
+  EXPECT_EQ(text(mark_read_on(book_id, reading, {}, today)), "finished_at=null");
   reading.finished_at.reset();
-  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "");
+  EXPECT_EQ(text(mark_read_on(book_id, reading, {}, today)), "");
   reading.status = Shelf::reading;
-  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), R"(reading_status="read" finished_at=null)" + progress);
+  EXPECT_EQ(text(mark_read_on(book_id, reading, {}, today)), R"(reading_status="read" finished_at=null)" + progress);
 }
 
 TEST(Edits, AWorkOnAShelfKeepsWhatItIs) {
   using Finished = std::optional<std::optional<std::string>>;
   const Finished unknown{std::optional<std::string>()}, may{"2026-05-05T12:00:00Z"};
   const model::WorkSnapshot sea{"Sea", {"A"}};
-  EXPECT_EQ(text(set_work_status(id, {}, {}, may, sea, now)), "");
-  EXPECT_EQ(text(set_work_status(id, {}, Shelf::read, unknown, sea, now)),
+  EXPECT_EQ(text(set_work_status(book_id, {}, {}, may, sea, today)), "");
+  EXPECT_EQ(text(set_work_status(book_id, {}, Shelf::read, unknown, sea, today)),
             R"(work:reading_status="read" work:finished_at=null work:work={"authors":["A"],"title":"Sea"})");
   EntityState state;
   state.fields["reading_status"].value = "read";
-  state.fields["finished_at"].value = now;
+  state.fields["finished_at"].value = today;
   state.fields["work"].value = json::to_value(sea);
-  EXPECT_EQ(text(set_work_status(id, state, Shelf::read, {}, sea, "later")), "");
-  EXPECT_EQ(text(set_work_status(id, state, Shelf::read, may, {}, now)), R"(work:finished_at="2026-05-05T12:00:00Z")");
-  EXPECT_EQ(text(set_work_status(id, state, Shelf::read, unknown, model::WorkSnapshot{"Sea"}, now)),
+  EXPECT_EQ(text(set_work_status(book_id, state, Shelf::read, {}, sea, "later")), "");
+  EXPECT_EQ(text(set_work_status(book_id, state, Shelf::read, may, {}, today)),
+            R"(work:finished_at="2026-05-05T12:00:00Z")");
+  EXPECT_EQ(text(set_work_status(book_id, state, Shelf::read, unknown, model::WorkSnapshot{"Sea"}, today)),
             R"(work:finished_at=null work:work={"title":"Sea"})");
-  EXPECT_EQ(text(set_work_status(id, state, Shelf::reading, may, {}, now)),
-            R"(work:reading_status="reading" work:finished_at=null work:started_at=")" + now + '"');
+  EXPECT_EQ(text(set_work_status(book_id, state, Shelf::reading, may, {}, today)),
+            R"(work:reading_status="reading" work:finished_at=null work:started_at=")" + today + '"');
 }
 
 TEST(Edits, MembersOfSetsChangeOnce) {
   EntityState state = with_members("tags", {"Sea", "Wind"});
   state.sets["tags"]["Sea"].adds.insert(Id::random());
   state.sets["tags"]["Gone"].removed.insert(Id::random());
-  const Entity book{"book", id, state};
+  const Entity book{"book", book_id, state};
   EXPECT_EQ(text(set_member(book, "tags", "Sea", true)), "");
   EXPECT_EQ(text(set_member(book, "tags", "Sea", false)), "-Sea2");
   EXPECT_EQ(text(set_member(book, "tags", "Gone", true)), "+Gone");
@@ -100,11 +102,11 @@ TEST(Edits, MembersOfSetsChangeOnce) {
 
 TEST(Edits, AShelfGetsOnlyTheSettingsThatChange) {
   const auto change = [](const std::optional<Collection>& before, const model::ShelfSettings& settings) {
-    return text(change_collection(id, before, settings));
+    return text(change_collection(book_id, before, settings));
   };
   model::ShelfSettings settings{"Sea", model::Audience::private_, ""};
   EXPECT_EQ(change({}, settings), R"(name="Sea")");
-  const Collection before{id, "Sea", model::Audience::public_, "D", 3};
+  const Collection before{book_id, "Sea", model::Audience::public_, "D", 3};
   EXPECT_EQ(change(before, settings), R"(audience="private" description="")");
   EXPECT_EQ(change(before, {.position = 3}), "");
   EXPECT_EQ(change(before, {.position = 4}), "position=4.0");

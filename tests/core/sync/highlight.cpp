@@ -9,11 +9,11 @@ using json::Value;
 
 namespace {
 
-const model::Id id = model::Id::parse("0190a0b1-0000-7000-8000-000000000001");
+const model::Id highlight_id = model::Id::parse("0190a0b1-0000-7000-8000-000000000001");
 
 model::EntityState state(const Value::Object& fields) {
   model::EntityState state;
-  for (const auto& [name, value] : fields) state.fields[name] = {value, {1, 0, "r"}, id};
+  for (const auto& [name, value] : fields) state.fields[name] = {value, {1, 0, "r"}, highlight_id};
   return state;
 }
 
@@ -24,32 +24,32 @@ Value review(const std::string& due, double interval, double ease) {
 }  // namespace
 
 TEST(Highlight, ValuesThatMakeNoSenseCountAsMissing) {
-  const model::Highlight empty{.id = id, .kind = "highlight"};
-  EXPECT_EQ(read_highlight(id, {}), empty);
-  EXPECT_EQ(read_highlight(id, state({{"kind", 1},
-                                      {"text", nullptr},
-                                      {"favourite", "true"},
-                                      {"source_authors", "A"},
-                                      {"book_id", "no id"},
-                                      {"location", Value::Object{{"start", 1}}},
-                                      {"review", Value::Object{{"due", "x"}}}})),
+  const model::Highlight empty{.id = highlight_id, .kind = "highlight"};
+  EXPECT_EQ(read_highlight(highlight_id, {}), empty);
+  EXPECT_EQ(read_highlight(highlight_id, state({{"kind", 1},
+                                                {"text", nullptr},
+                                                {"favourite", "true"},
+                                                {"source_authors", "A"},
+                                                {"book_id", "no id"},
+                                                {"location", Value::Object{{"start", 1}}},
+                                                {"review", Value::Object{{"due", "x"}}}})),
             empty);
 
   model::EntityState full = state({{"kind", "note"},
                                    {"source_authors", Value::List{"A", 3, nullptr, "B"}},
-                                   {"book_id", id.text()},
+                                   {"book_id", highlight_id.text()},
                                    {"location", Value::Object{{"scheme", "page"}, {"start", 12}}},
                                    {"favourite", true}});
-  full.sets["tags"] = {{"Sea", {.adds = {id}}}, {"Wind", {.removed = {id}}}};
+  full.sets["tags"] = {{"Sea", {.adds = {highlight_id}}}, {"Wind", {.removed = {highlight_id}}}};
   full.deleted.emplace();
-  EXPECT_EQ(read_highlight(id, full), (model::Highlight{.id = id,
-                                                        .book_id = id,
-                                                        .source_authors = {"A", "B"},
-                                                        .kind = "note",
-                                                        .location = model::Location{"page", 12.0},
-                                                        .favourite = true,
-                                                        .tags = {"Sea"},
-                                                        .deleted = true}));
+  EXPECT_EQ(read_highlight(highlight_id, full), (model::Highlight{.id = highlight_id,
+                                                                  .book_id = highlight_id,
+                                                                  .source_authors = {"A", "B"},
+                                                                  .kind = "note",
+                                                                  .location = model::Location{"page", 12.0},
+                                                                  .favourite = true,
+                                                                  .tags = {"Sea"},
+                                                                  .deleted = true}));
 }
 
 TEST(Highlight, TitlesAndAuthorsAreKnownInAnyForm) {

@@ -19,16 +19,16 @@ using Facets = std::vector<Facet>;
 namespace {
 
 // 2024-06-15, 10:00 UTC, a Saturday.
-constexpr std::uint64_t day = 86'400, now = 1'718'445'600;
-const core::sync::SummaryRequest request{.now = now, .most_books = 10, .most_tags = 10, .daily_size = 10};
+constexpr std::uint64_t day = 86'400, saturday = 1'718'445'600;
+const core::sync::SummaryRequest request{.now = saturday, .most_books = 10, .most_tags = 10, .daily_size = 10};
 
-Id id(int number) {
+Id numbered(int number) {
   const std::string digits = std::to_string(number);
   return Id::parse("0190a0b1-0000-7000-8000-" + std::string(12 - digits.size(), '0') + digits);
 }
 
 DatedHighlight made(int number, std::uint64_t created, Highlight highlight = {}) {
-  highlight.id = id(number);
+  highlight.id = numbered(number);
   return {std::move(highlight), created};
 }
 
@@ -43,8 +43,8 @@ model::HighlightSummary summary(std::vector<DatedHighlight> highlights, const st
 }  // namespace
 
 TEST(HighlightSummary, AnEmptyLibraryStillHasItsWeekAndStreak) {
-  auto empty =
-      summary({made(1, now, {.kind = "bookmark"}), made(2, now, {.deleted = true})}, {now - day, now - 2 * day});
+  auto empty = summary({made(1, saturday, {.kind = "bookmark"}), made(2, saturday, {.deleted = true})},
+                       {saturday - day, saturday - 2 * day});
   EXPECT_EQ(empty.week.days.front(), (model::HighlightDay{"2024-06-09", 0}));
   EXPECT_EQ(empty.week.days.back(), (model::HighlightDay{"2024-06-15", 0}));
   EXPECT_EQ(empty.review, (model::HighlightReviewStats{.streak_days = 2}));
@@ -54,17 +54,17 @@ TEST(HighlightSummary, AnEmptyLibraryStillHasItsWeekAndStreak) {
 }
 
 TEST(HighlightSummary, CountsWhatTheHighlightsSay) {
-  const Id book = id(100), gone = id(101);
+  const Id book = numbered(100), gone = numbered(101);
   const std::vector<DatedHighlight> highlights{
-      made(1, now,
+      made(1, saturday,
            {.book_id = book, .source = "kobo", .note = "", .colour = " Blue ", .favourite = true, .tags = {"Poetry"}}),
-      made(2, now - 9 * day,
+      made(2, saturday - 9 * day,
            {.book_id = book, .source = "manual", .source_title = "Other", .colour = "blue", .tags = {"POETRY", "art"}}),
-      made(3, now - 30 * day, {.book_id = book, .source = "kobo", .tags = {"poetry"}}),
-      made(4, now - day, {.source_title = " Notes ", .source_authors = {"Ann"}, .colour = " "}),
-      made(5, now - day, {.source_title = "Notes"}),
-      made(6, now - 2 * day, {.book_id = gone}),
-      made(7, now - 20 * day, {.source_title = " "}),
+      made(3, saturday - 30 * day, {.book_id = book, .source = "kobo", .tags = {"poetry"}}),
+      made(4, saturday - day, {.source_title = " Notes ", .source_authors = {"Ann"}, .colour = " "}),
+      made(5, saturday - day, {.source_title = "Notes"}),
+      made(6, saturday - 2 * day, {.book_id = gone}),
+      made(7, saturday - 20 * day, {.source_title = " "}),
   };
   const auto found = core::sync::summarize(highlights, {}, request, [&](const Id& asked) {
     std::optional<model::BookSummary> summary;
@@ -101,12 +101,12 @@ TEST(HighlightSummary, CountsWhatTheHighlightsSay) {
 
 TEST(HighlightSummary, DaysAreThoseOfTheUsersCalendar) {
   // One second before midnight and midnight, in a place 14 hours ahead; further east there is none.
-  const std::vector<DatedHighlight> highlights{made(1, now, {.highlighted_at = "2024-06-15T09:59:59Z"}),
+  const std::vector<DatedHighlight> highlights{made(1, saturday, {.highlighted_at = "2024-06-15T09:59:59Z"}),
                                                made(2, 0, {.highlighted_at = "2024-06-15T10:00:00Z"}),
-                                               made(3, now - 6 * day, {.highlighted_at = "long ago"})};
+                                               made(3, saturday - 6 * day, {.highlighted_at = "long ago"})};
   support::Settings desktop;
   desktop.set("TZ", "XXX-14");
-  const auto found = summary(highlights, {now - 1, now, now});
+  const auto found = summary(highlights, {saturday - 1, saturday, saturday});
   EXPECT_EQ(found.week.days.back(), (model::HighlightDay{"2024-06-16", 1}));
   EXPECT_EQ(found.week.days[5], (model::HighlightDay{"2024-06-15", 1}));
   EXPECT_EQ(found.week.days[0], (model::HighlightDay{"2024-06-10", 1}));
@@ -127,23 +127,23 @@ TEST(HighlightSummary, DaysAreThoseOfTheUsersCalendar) {
 }
 
 TEST(HighlightSummary, OneHighlightOfThisDateIsShownAllDay) {
-  std::vector<DatedHighlight> highlights{made(1, now), made(2, now - 366 * day + day)};
+  std::vector<DatedHighlight> highlights{made(1, saturday), made(2, saturday - 366 * day + day)};
   EXPECT_EQ(summary(highlights).on_this_day, std::nullopt);
-  for (int i = 3; i < 20; ++i) highlights.push_back(made(i, now - 366 * day));
+  for (int i = 3; i < 20; ++i) highlights.push_back(made(i, saturday - 366 * day));
   highlights.push_back(made(20, 0, {.highlighted_at = "2020-06-15T00:00:00Z"}));
   auto later = request;
   later.now += 13 * 3'600;
   const auto pick = summary(highlights).on_this_day;
   ASSERT_TRUE(pick);
-  EXPECT_EQ(pick->years_ago, pick->highlight.id == id(20) ? 4u : 1u);
+  EXPECT_EQ(pick->years_ago, pick->highlight.id == numbered(20) ? 4u : 1u);
   EXPECT_EQ(summary(highlights, {}, later).on_this_day, pick);
 }
 
 TEST(HighlightSummary, TodaysReviewIsAsItsSessionCountsIt) {
   std::vector<DatedHighlight> highlights;
   for (int i = 0; i < 12; ++i)
-    highlights.push_back(made(i, now, {.review = core::sync::schedule({}, model::ReviewChoice::keep, now)}));
-  for (int i = 12; i < 16; ++i) highlights.push_back(made(i, now));
+    highlights.push_back(made(i, saturday, {.review = core::sync::schedule({}, model::ReviewChoice::keep, saturday)}));
+  for (int i = 12; i < 16; ++i) highlights.push_back(made(i, saturday));
   auto asked = request;
   EXPECT_EQ(summary(highlights, {}, asked).review, (model::HighlightReviewStats{.done = 10, .total = 10}));
   asked.daily_size = 20;

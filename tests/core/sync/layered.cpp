@@ -7,7 +7,7 @@ using json::Value;
 
 namespace {
 
-const std::string edition = "0190a0b1-0000-7000-8000-000000000001", work = "0190a0b1-0000-7000-8000-000000000002";
+const std::string edition_id = "0190a0b1-0000-7000-8000-000000000001", work_id = "0190a0b1-0000-7000-8000-000000000002";
 
 struct Book : testing::Test {
   model::EntityState state;
@@ -18,8 +18,8 @@ struct Book : testing::Test {
   void write_metadata(const char* text, std::uint64_t ms) { write("metadata", parsed(text), ms); }
   void link(const char* canonical) {
     write("catalog_link",
-          Value::Object{{"edition_id", edition},
-                        {"work_id", work},
+          Value::Object{{"edition_id", edition_id},
+                        {"work_id", work_id},
                         {"method", "user"},
                         {"confidence", 1},
                         {"canonical", parsed(canonical)}},
@@ -124,8 +124,8 @@ TEST_F(Book, TagsAndSubjectsComeFromWhoeverWroteThemLast) {
 
 TEST_F(Book, ASuggestionStandsOnlyWhileTheBookIsNotLinked) {
   write("catalog_suggestion",
-        Value::Object{{"edition_id", edition}, {"work_id", work}, {"confidence", 0.5}, {"title", "T"}}, 1, "api");
-  write("catalog_link", Value::Object{{"edition_id", edition}, {"work_id", work}, {"confidence", 1}}, 1, "api");
+        Value::Object{{"edition_id", edition_id}, {"work_id", work_id}, {"confidence", 0.5}, {"title", "T"}}, 1, "api");
+  write("catalog_link", Value::Object{{"edition_id", edition_id}, {"work_id", work_id}, {"confidence", 1}}, 1, "api");
   EXPECT_FALSE(catalog_link(state));  // how it was made is missing
   EXPECT_EQ(catalog_suggestion(state)->title, "T");
   link("{}");

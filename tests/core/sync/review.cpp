@@ -12,10 +12,10 @@ using enum model::ReviewChoice;
 
 namespace {
 
-constexpr std::uint64_t day = 86'400, today = 20'000 * day, now = today + 40'000;
+constexpr std::uint64_t one_day = 86'400, midnight = 20'000 * one_day, now = midnight + 40'000;
 
 ReviewState state(std::uint32_t reps, double interval, double ease = 2.5) {
-  return {.due = core::utc_text(today), .interval_days = interval, .ease = ease, .reps = reps};
+  return {.due = core::utc_text(midnight), .interval_days = interval, .ease = ease, .reps = reps};
 }
 ReviewCandidate due(std::uint64_t time, bool is_favourite = false) {
   return {ReviewState{.due = core::utc_text(time), .ease = 2.5}, is_favourite};
@@ -49,12 +49,12 @@ TEST(Review, EachChoiceMovesTheNextReview) {
   };
   for (const auto& [before, choice, interval, ease, reps] : cases) {
     const ReviewState after = schedule(before, choice, now);
-    const ReviewState expected{core::utc_text(today + static_cast<std::uint64_t>(interval) * day), interval, ease, reps,
-                               choice == never_again};
+    const ReviewState expected{core::utc_text(midnight + static_cast<std::uint64_t>(interval) * one_day), interval,
+                               ease, reps, choice == never_again};
     EXPECT_EQ(after, expected) << json::encode(after) << json::encode(expected);
-    EXPECT_EQ(reviewed_day(after), today);
+    EXPECT_EQ(reviewed_day(after), midnight);
     EXPECT_EQ(review_time(model::Hlc{now * 1000 + 999, 0, "r"}.text(), json::to_value(after)), now);
-    EXPECT_EQ(review_time(model::Hlc{(today + day) * 1000, 0, "r"}.text(), json::to_value(after)), std::nullopt);
+    EXPECT_EQ(review_time(model::Hlc{(midnight + one_day) * 1000, 0, "r"}.text(), json::to_value(after)), std::nullopt);
   }
   EXPECT_FALSE(schedule(schedule({}, never_again, now), keep, now).retired);
 }
@@ -74,7 +74,7 @@ TEST(Review, OnlyASoundStateTellsItsLastReview) {
   const double endless = std::numeric_limits<double>::infinity();
   for (const double interval : {0.0, 0.5, -3.0, endless, 1e300, 20'001.0})
     EXPECT_EQ(reviewed_day(state(1, interval)), std::nullopt) << interval;
-  EXPECT_EQ(reviewed_day(state(1, 1.5)), today - 2 * day);
+  EXPECT_EQ(reviewed_day(state(1, 1.5)), midnight - 2 * one_day);
   EXPECT_EQ(reviewed_day(state(1, 20'000)), 0u);
   EXPECT_EQ(reviewed_day({.due = "soon", .interval_days = 1}), std::nullopt);
   EXPECT_EQ(review_time("yesterday", json::to_value(state(1, 1))), std::nullopt);
@@ -82,19 +82,19 @@ TEST(Review, OnlyASoundStateTellsItsLastReview) {
 }
 
 TEST(Review, DueHighlightsComeFirstAndFavouritesEarlier) {
-  ReviewCandidate unreadable = due(0), retired = due(today);
+  ReviewCandidate unreadable = due(0), retired = due(midnight);
   unreadable.review->due = "soon";
   retired.review->retired = true;
   const std::vector<ReviewCandidate> candidates{
-      {},                               // 0: new
-      {{}, true},                       // 1: new and a favourite
-      due(today - 6 * day),             // 2
-      due(today + day - 1, true),       // 3: as if due a week ago
-      due(today + day, true),           // 4: tomorrow
-      retired,                          // 5
-      unreadable,                       // 6
-      due(today - 6 * day),             // 7: as 2
-      {schedule({}, keep, now), false}  // 8: reviewed today
+      {},                                 // 0: new
+      {{}, true},                         // 1: new and a favourite
+      due(midnight - 6 * one_day),        // 2
+      due(midnight + one_day - 1, true),  // 3: as if due a week ago
+      due(midnight + one_day, true),      // 4: tomorrow
+      retired,                            // 5
+      unreadable,                         // 6
+      due(midnight - 6 * one_day),        // 7: as 2
+      {schedule({}, keep, now), false}    // 8: reviewed today
   };
   const auto expect = [&](std::uint32_t size, const std::vector<std::size_t>& chosen, std::uint32_t done) {
     const ReviewChoices choices = choose_for_review(candidates, now, size);

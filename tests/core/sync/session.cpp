@@ -33,7 +33,7 @@ Standing standing(const model::BookReading& reading) {
   return {.work = work, .copy = work, .own = book, .said = book, .reading = reading};
 }
 
-std::string text(const Edits& edits) {
+std::string written(const Edits& edits) {
   std::string text;
   for (const model::SyncOp& edit : edits)
     if (edit.field) text += *edit.field + '=' + json::encode(edit.value) + ' ';
@@ -101,7 +101,7 @@ TEST(ReadingSession, TheWorksOwnTimesCountAsARead) {
 TEST(ReadingSession, AddingOneMovesTheWorkOn) {
   const auto changes = [](ReadingSession session, const model::BookReading& reading) {
     session.edition = edition;
-    return text(after_adding(session, standing(reading), {}));
+    return written(after_adding(session, standing(reading), {}));
   };
   const std::string read_edition = "read_edition=\"" + edition.text() + "\" ";
   EXPECT_EQ(changes(session("2026-06-01"), reading(Shelf::want_to_read, "2026-05-01T08:00:00Z")),
@@ -131,7 +131,7 @@ TEST(ReadingSession, RemovingTheLatestLeavesTheOneBefore) {
     Edits edits = remove_read({removed.id, removed.started_on, removed.finished_on},
                               standing(reading(Shelf::read, "2026-05-01T08:00:00Z")), all);
     edits.erase(edits.begin());  // of the session itself
-    return text(edits);
+    return written(edits);
   };
   EXPECT_EQ(changes(sessions[1], sessions), "finished_at=\"2026-04-01T12:00:00Z\" ");
   EXPECT_EQ(changes(sessions[0], sessions), "");

@@ -17,7 +17,7 @@ namespace {
 
 SurfaceWidget& surfaceOf(Window& window) { return static_cast<SurfaceWidget&>(*window.widget()); }
 
-void settle(Window& window) {
+void finish(Window& window) {
   for (int i = 0; i < 100 && !window.tree().resting(); ++i) window.tree().turn();
 }
 
@@ -82,7 +82,7 @@ TEST(Painting, ScrollingByMovedPixelsEqualsPaintingEverything) {
     for (const auto& c : cases) {
       Window window(c.view, {420, 380});
       surfaceOf(window).setPixels(scale);
-      settle(window);
+      finish(window);
       surfaceOf(window).picture();
       Element* scroll = scrollOf(window.tree().root());
       ASSERT_TRUE(scroll);
@@ -96,7 +96,7 @@ TEST(Painting, ScrollingByMovedPixelsEqualsPaintingEverything) {
         const double by = (int(random() % 300) - 120) / scale;
         scrollBy(*scroll, 0, by);
         if (step % 3 == 0) scrollBy(*scroll, 0, 8);  // twice before painting
-        settle(window);
+        finish(window);
         const QImage moved = surfaceOf(window).picture().copy();
         ASSERT_EQ(difference(moved, paintedWhole(window)), "") << c.name << " at scale " << scale << ", step " << step;
       }
@@ -118,7 +118,7 @@ TEST(Painting, LinesAreEquallyThickWhereverTheyStand) {
 TEST(Painting, BlackLettersStayBlackUnderAMark) {
   const View letter = Filled(rectangle(), Black).frame(20, 20), mark = Filled(rectangle(), Color::hex(0xFFFF00, 0.5));
   Window window(ZStack(TopLeading, {letter, inked(mark)}).background(White), {40, 20});
-  settle(window);
+  finish(window);
   const QImage picture = paintedWhole(window);
   EXPECT_EQ(QColor(picture.pixel(10, 10)), QColor(Qt::black));
   EXPECT_EQ(QColor(picture.pixel(30, 10)), QColor(255, 255, 127));

@@ -22,7 +22,7 @@ using Role = model::Role;
 using Switch = ClubPageModel::Switch;
 using Texts = std::vector<std::string>;
 
-const core::CoreError away{core::ErrorCategory::unavailable, "Away."};
+const core::CoreError outage{core::ErrorCategory::unavailable, "Away."};
 const std::string code(32, 'a');
 
 Texts names(const std::vector<model::Club>& clubs) {
@@ -97,7 +97,7 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
   for (model::ClubThread& thread : service.page(club).threads) thread.title = "Talk of " + thread.title;
   show(club);
   EXPECT_FALSE(says("Talk of The ship") || says("Talk of The wreck"));
-  fakes.library.errors["clubPage"] = away;
+  fakes.library.errors["clubPage"] = outage;
   window.press("I've Read This Part");
   EXPECT_TRUE(says("Talk of The ship"));
   EXPECT_FALSE(says("Talk of The wreck"));
@@ -126,13 +126,13 @@ TEST_F(ClubScreen, FiftyPostsAndPagesReadDuringALoadCostOneMore) {
 
 TEST_F(ClubScreen, APageStaysThroughAFailureButNotForOneWhoWasRemoved) {
   const core::Id club = reading(Role::member);
-  fakes.library.errors["clubPage"] = away;
+  fakes.library.errors["clubPage"] = outage;
   show(club);
   EXPECT_TRUE(says("Couldn't load the club"));
   fakes.library.errors.clear();
   window.press("Try Again");
   EXPECT_TRUE(says("Schedule"));
-  fakes.library.errors["clubPage"] = away;
+  fakes.library.errors["clubPage"] = outage;
   window.key("Ctrl+R");
   EXPECT_TRUE(says("Schedule") && says("Couldn't refresh the club"));
   library.toasts.dismiss();
@@ -315,7 +315,7 @@ TEST_F(ClubScreen, InvitationsAreAnsweredAndClubsFoundAndJoined) {
   for (const char* name : {"Sea One", "Sea Two", "Sea Three", "Sea Four"}) service.add(name, {});
   showList();
   EXPECT_TRUE(says("Not in a club yet"));
-  fakes.library.errors["leaveClub"] = away;
+  fakes.library.errors["leaveClub"] = outage;
   window.press("Decline");
   rest();
   EXPECT_EQ(names(list.invites()), (Texts{"Owls", "Larks"}));
@@ -341,7 +341,7 @@ TEST_F(ClubScreen, InvitationsAreAnsweredAndClubsFoundAndJoined) {
 }
 
 TEST_F(ClubScreen, AServiceThatIsAwayIsToldOnceInTheList) {
-  fakes.library.errors["myClubs"] = fakes.library.errors["clubDiscovery"] = away;
+  fakes.library.errors["myClubs"] = fakes.library.errors["clubDiscovery"] = outage;
   EXPECT_TRUE(showList().has("Try Again"));
   EXPECT_FALSE(*library.toasts.current);
 }
@@ -367,7 +367,7 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   explore.text = pasted;
   EXPECT_EQ(explore.text, "") << "else the next key would open it again";
   rest().sheet().press("Close");
-  fakes.library.errors["previewClubLink"] = away;
+  fakes.library.errors["previewClubLink"] = outage;
   showList().type("Search", pasted);
   EXPECT_FALSE(says("This link doesn't work"));
   fakes.library.errors.clear();
@@ -391,7 +391,7 @@ TEST_F(ClubScreen, TheFormKeepsItsTextUntilItIsSaved) {
   showList().press("New Club");
   rest().sheet().press("Create");
   EXPECT_EQ(fakes.library.asked("createClub"), 0);
-  fakes.library.errors["createClub"] = away;
+  fakes.library.errors["createClub"] = outage;
   window.sheet().type("Name", "بومة الليل").press("Create");
   EXPECT_TRUE(says("Away."));
   library.save([](bool may_leave) { EXPECT_FALSE(may_leave); });
@@ -496,7 +496,7 @@ TEST_F(ClubCrossings, AtRestScreenAndServiceAgree) {
     for (int step = 0; step < 25; ++step) {
       fakes.library.errors.clear();
       for (const char* method : {"clubRsvp", "updateMyClubMembership", "leaveClub", "joinClub", "clubPage", "myClubs"})
-        if (mayFail && below(5) == 0) fakes.library.errors[method] = away;
+        if (mayFail && below(5) == 0) fakes.library.errors[method] = outage;
       switch (below(9)) {
         case 0: page.rsvp(*(wanted = model::Rsvp(below(3)))); break;
         case 1: stays ? page.set(Switch(below(3)), below(2)) : list.leave(truth.club); break;

@@ -15,7 +15,7 @@ using fakes::id;
 using model::ImportOutcome;
 using model::ImportState;
 
-const core::CoreError offline{core::ErrorCategory::unavailable, "The service is away."};
+const core::CoreError outage{core::ErrorCategory::unavailable, "The service is away."};
 
 struct History : Screen {
   fakes::FakeCommunityClient& service = fakes.community;
@@ -61,7 +61,7 @@ TEST_F(History, TheFileIsJudgedBeforeItIsSentAndStaysWhenSendingFails) {
   hear(ImportState::done), rest();  // another import does not take the file's place
   EXPECT_TRUE(says(settings, "a.csv"));
 
-  fakes.library.errors["startImport"] = offline;
+  fakes.library.errors["startImport"] = outage;
   press(settings, "Import");
   EXPECT_TRUE(says(settings, "The service is away."));
   press(settings, "OK");
@@ -90,7 +90,7 @@ TEST_F(History, ItGoesOnWithTheProfileThatIsMadeForItInTheSameWindow) {
 TEST_F(History, AnImportOfWhichOnlyTheAnswerWasLostIsFollowed) {
   press(settings, "Import from Goodreads or StoryGraph…");
   choose("/a.csv");
-  fakes.library.errors["startImport"] = offline;
+  fakes.library.errors["startImport"] = outage;
   fakes.library.hold("followImport");
   service.imports = {{.id = id(50), .state = ImportState::running}};
   press(settings, "Import");
@@ -111,7 +111,7 @@ TEST_F(History, AFinishedImportIsCheckedMendedAndUndone) {
   EXPECT_TRUE(says(page, "Skipped") && says(page, "Kim"));
   EXPECT_EQ(import.listing().rows.size(), 3u);
 
-  fakes.library.errors["setImportAudience"] = offline;
+  fakes.library.errors["setImportAudience"] = outage;
   page.sheet().menu("Who can see these").press("Everyone"), rest();
   press(page, "OK");
   EXPECT_EQ(*import.audience, model::Audience::private_);
@@ -179,7 +179,7 @@ TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
     for (int step = 0; step < 12 || import.isRunning(); ++step) {
       fakes.library.errors.clear();
       for (const char* method : {"followImport", "importStatus", "importRows"})
-        if (step < 10 && random() % 2) fakes.library.errors[method] = offline;
+        if (step < 10 && random() % 2) fakes.library.errors[method] = outage;
       if (random() % 2) fakes.live.send(model::LiveReset{});
       if (random() % 2 || step == 11) hear(ImportState::done);
       if (random() % 4 == 0) import.reload();
@@ -201,7 +201,7 @@ TEST_F(History, OneThatRanWhileThisComputerWasOfflineIsToldWhenItIsBack) {
 }
 
 TEST_F(History, ThatItCantBeFollowedIsSaidOnceThoughEachSyncTriesAgain) {
-  for (const char* method : {"followImport", "importStatus"}) fakes.library.errors[method] = offline;
+  for (const char* method : {"followImport", "importStatus"}) fakes.library.errors[method] = outage;
   service.imports = {{.id = id(50), .state = ImportState::running, .rows = 3}};
   import.start(), rest();
   press(page, "OK");

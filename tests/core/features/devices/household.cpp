@@ -267,13 +267,13 @@ struct Computer {
 
 // --- The game
 
-struct End {
+struct Outcome {
   Works faults;  // each begins with its kind
   Text said;
   std::size_t played = 0;  // steps, until the first fault
 };
 
-class Household : public End {
+class Household : public Outcome {
  public:
   explicit Household(unsigned seed) : seed(seed) {
     for (const char* who : people) service.accept_token(who, Text(who) + "@example.org");
@@ -567,7 +567,7 @@ TEST(Household, KeepsEachBookWithAllThatWasReadInIt) {
   const char* const only = std::getenv("QVL_STEPS");
   for (unsigned game = 0, games = wanted ? std::atoi(wanted) : 1; game < games; ++game) {
     const unsigned seed = support::seed() + game;
-    const auto play = [&](const std::vector<unsigned>& steps) -> End {
+    const auto play = [&](const std::vector<unsigned>& steps) -> Outcome {
       Household household(seed);
       household.play(steps);
       return household;
@@ -579,14 +579,14 @@ TEST(Household, KeepsEachBookWithAllThatWasReadInIt) {
       std::istringstream in(only);
       steps.assign(std::istream_iterator<unsigned>(in), {});
     }
-    End seen = play(steps);
+    Outcome seen = play(steps);
     if (seen.faults.empty()) continue;
     steps.resize(seen.played);
     for (std::size_t part = only ? 0 : (steps.size() + 1) / 2; part > 0; part /= 2)
       for (std::size_t at = 0; at + part <= steps.size();) {
         std::vector<unsigned> fewer = steps;
         fewer.erase(fewer.begin() + at, fewer.begin() + at + part);
-        End tried = play(fewer);
+        Outcome tried = play(fewer);
         if (std::ranges::find(tried.faults, kind_of(*seen.faults.begin()), kind_of) == tried.faults.end())
           at += part;
         else

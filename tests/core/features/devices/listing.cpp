@@ -9,7 +9,7 @@ using core::Id;
 using model::Progress;
 using Presence = model::DevicePresenceState;
 
-std::string epub(const std::string& title) { return local::sample::epub(title, "Ada Ek", {{"One", {title}}}); }
+std::string epub_of(const std::string& title) { return local::sample::epub(title, "Ada Ek", {{"One", {title}}}); }
 
 struct Reader : support::Books {
   void connect(const std::string& as) {
@@ -17,13 +17,13 @@ struct Reader : support::Books {
     pull();
   }
   void put(const std::string& name, const std::string& title) {  // as another computer does
-    core::write_file(hub.folder / kind / "main" / (kind == "generic" ? "Books" : "") / name, epub(title));
+    core::write_file(hub.folder / kind / "main" / (kind == "generic" ? "Books" : "") / name, epub_of(title));
   }
   std::size_t pull() {
     list();
     return sync().added.size();
   }
-  Id import(const std::string& title) { return Books::import("book.epub", epub(title)); }
+  Id import(const std::string& title) { return Books::import("book.epub", epub_of(title)); }
   void sign_in(const char* token) {
     Books::sign_in(token);
     get(clients.core->sync([](Progress) {}));

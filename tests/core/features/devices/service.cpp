@@ -110,7 +110,7 @@ struct Machine : support::Desk {
   features::DeviceService devices = another_start();
 };
 
-std::string failure_of(const std::function<void()>& step) {
+std::string failure_text(const std::function<void()>& step) {
   try {
     step();
     return "";
@@ -134,11 +134,11 @@ TEST_F(DeviceMachine, EveryKindOpensListsAndEjectsAndIsTheSameReaderNextTime) {
     devices.eject(id, {});
     EXPECT_EQ(shown(id).state, DeviceState::ejected);
     EXPECT_EQ(shown(id).name, first.name);
-    EXPECT_EQ(failure_of([&] { list(id); }), "device disconnected");
+    EXPECT_EQ(failure_text([&] { list(id); }), "device disconnected");
     hub.unplug(kind);
     const std::string again = plug(kind);
     EXPECT_FALSE(devices.device(id));
-    EXPECT_EQ(failure_of([&] { devices.eject(id, {}); }), "device disconnected");
+    EXPECT_EQ(failure_text([&] { devices.eject(id, {}); }), "device disconnected");
     EXPECT_EQ(shown(again).stable_id, first.stable_id);
     EXPECT_FALSE(devices.auto_add_books(again));
   }
@@ -149,10 +149,10 @@ TEST_F(DeviceMachine, JobsWaitInLineHoldOffTheEjectAndEndWithTheirCallerOrTheirR
   const std::string id = plug("generic");
   std::optional<DeviceJob> running(std::in_place, devices, id, core::Stop());
   std::stop_source caller;
-  const auto cancelled = core.workers.start([&](auto) { return failure_of([&] { list(id, caller.get_token()); }); });
+  const auto cancelled = core.workers.start([&](auto) { return failure_text([&] { list(id, caller.get_token()); }); });
   const auto waiting = core.workers.start([&](auto) { return list(id); });
   loop.until([&] { return shown(id).queued == 2; });
-  EXPECT_EQ(failure_of([&] { devices.eject(id, {}); }),
+  EXPECT_EQ(failure_text([&] { devices.eject(id, {}); }),
             "device busy: A transfer is still running. Cancel it to eject.");
   EXPECT_TRUE(shown(id).notice);
   caller.request_stop();
@@ -163,19 +163,19 @@ TEST_F(DeviceMachine, JobsWaitInLineHoldOffTheEjectAndEndWithTheirCallerOrTheirR
   EXPECT_FALSE(shown(id).notice);
 
   running.emplace(devices, id, core::Stop());
-  const auto left_behind = core.workers.start([&](auto) { return failure_of([&] { list(id); }); });
+  const auto left_behind = core.workers.start([&](auto) { return failure_text([&] { list(id); }); });
   loop.until([&] { return shown(id).queued == 1; });
   hub.unplug("generic");
   EXPECT_EQ(left_behind.wait({}), "device disconnected");
   loop.until([&] { return running->stop().stop_requested(); });
-  EXPECT_EQ(failure_of([&] { running->run([] { throw core::Cancelled(); }); }), "device disconnected");
+  EXPECT_EQ(failure_text([&] { running->run([] { throw core::Cancelled(); }); }), "device disconnected");
 }
 
 TEST_F(DeviceMachine, AfterARefusedEjectTheReaderIsOpenedAnewAndKeepsTheNotice) {
   const std::string id = plug("kobo");
   const auto first = devices.reader(id);
   hub.readers.hold_busy(id, true);
-  EXPECT_EQ(failure_of([&] { devices.eject(id, {}); }), "device busy: the volume is in use");
+  EXPECT_EQ(failure_text([&] { devices.eject(id, {}); }), "device busy: the volume is in use");
   settle(id);
   EXPECT_NE(devices.reader(id), first);
   EXPECT_GT(list(id), 0u);
@@ -193,7 +193,7 @@ TEST_F(DeviceMachine, AnEjectThatIsRefusedHalfWayMountsWhatItHasUnmounted) {
     desktop.set_mounted(volumes[0].node, false);
     throw usb::EjectError(usb::EjectError::Kind::in_use);
   };
-  EXPECT_NE(failure_of([&] { devices.eject(id, {}); }), "");
+  EXPECT_NE(failure_text([&] { devices.eject(id, {}); }), "");
   EXPECT_TRUE(desktop.unmounted.lock()->empty());
   loop.until([&] {
     if (shown(id).state == DeviceState::detecting) clock.advance(100ms);
@@ -218,7 +218,7 @@ TEST_F(DeviceMachine, WithACardInUseItIsNotSafeToUnplugThoughTheMainMemoryStaysU
     desktop.set_mounted(main, false);
     throw usb::EjectError(usb::EjectError::Kind::in_use);
   };
-  EXPECT_NE(failure_of([&] { devices.eject(id, {}); }), "");
+  EXPECT_NE(failure_text([&] { devices.eject(id, {}); }), "");
   EXPECT_NE(shown(id).state, DeviceState::ejected);
   for (int i = 0; i < 2; ++i) {  // the second look begins when the first has seen that it is gone
     const int before = desktop.listings;
@@ -351,7 +351,7 @@ TEST(DeviceMachineAtRandom, JobsRunAloneAndWhatIsShownAtRestIsTrue) {
     const auto list_alone = [&](const std::string& id, const core::Stop& stop) {
       const DeviceJob job(devices, id, stop);
       EXPECT_EQ(++(*running.lock())[id], 1);
-      failure_of([&] { job.device().list_books({}, {}, job.stop()); });
+      failure_text([&] { job.device().list_books({}, {}, job.stop()); });
       --(*running.lock())[id];
     };
 
@@ -360,7 +360,7 @@ TEST(DeviceMachineAtRandom, JobsRunAloneAndWhatIsShownAtRestIsTrue) {
     std::vector<core::Work<std::string>> calls;
     const auto call = [&](std::function<void(const core::Stop&)> body) {
       calls.push_back(
-          machine.core.workers.start([=](const core::Stop& stop) { return failure_of([&] { body(stop); }); }));
+          machine.core.workers.start([=](const core::Stop& stop) { return failure_text([&] { body(stop); }); }));
     };
     std::stop_source caller;
     for (int round = 0; round < 8; ++round) {

@@ -14,10 +14,10 @@ const std::string head =
     " xmlns:d='http://purl.org/dc/elements/1.1/' xmlns:p='http://ns.adobe.com/pdf/1.3/'"
     " xmlns:i='http://prismstandard.org/namespaces/basic/3.0/'>";
 
-XmpSummary read(const std::string& inside) { return read_xmp(head + inside + "</x:xmpmeta><?xpacket?>"); }
+XmpSummary summary_of(const std::string& inside) { return read_xmp(head + inside + "</x:xmpmeta><?xpacket?>"); }
 
 std::string title(const std::string& alternatives) {
-  return read("<d:title><r:Alt>" + alternatives + "</r:Alt></d:title>").title.value_or("none");
+  return summary_of("<d:title><r:Alt>" + alternatives + "</r:Alt></d:title>").title.value_or("none");
 }
 
 }  // namespace
@@ -30,26 +30,26 @@ TEST(Xmp, ReadsListsAndLanguages) {
   EXPECT_EQ(title("<r:li>A &amp; <![CDATA[<B>]]>&#33;</r:li>"), "A & <B>!");
   EXPECT_EQ(title("<r:li><!-- Sea --></r:li>"), "none");
 
-  const auto found = read("<d:creator><r:Seq><r:li>A</r:li><r:li>B</r:li><r:li>A</r:li></r:Seq></d:creator>");
+  const auto found = summary_of("<d:creator><r:Seq><r:li>A</r:li><r:li>B</r:li><r:li>A</r:li></r:Seq></d:creator>");
   EXPECT_EQ(found.creators, (std::vector<std::string>{"A", "B"}));
 }
 
 TEST(Xmp, ReadsAttributesOfDescriptions) {
   const auto found =
-      read("<r:Description r:about='x' p:Keywords='a, b' title='x' d:date='2020'/><d:x p:Producer='x'/>");
+      summary_of("<r:Description r:about='x' p:Keywords='a, b' title='x' d:date='2020'/><d:x p:Producer='x'/>");
   EXPECT_EQ(found.keywords, "a, b");
   EXPECT_EQ(found.date, "2020");
   EXPECT_FALSE(found.title || found.producer);
 }
 
 TEST(Xmp, KnowsNamesByTheirNamespace) {
-  EXPECT_EQ(read("<title xmlns='http://purl.org/dc/elements/1.1/'>Sea</title>").title, "Sea");
-  EXPECT_FALSE(read("<d:title xmlns:d='other'>Sea</d:title>").title);
-  EXPECT_FALSE(read("<o:title>Sea</o:title>").title);
+  EXPECT_EQ(summary_of("<title xmlns='http://purl.org/dc/elements/1.1/'>Sea</title>").title, "Sea");
+  EXPECT_FALSE(summary_of("<d:title xmlns:d='other'>Sea</d:title>").title);
+  EXPECT_FALSE(summary_of("<o:title>Sea</o:title>").title);
 }
 
 TEST(Xmp, GathersIdentifiers) {
-  const auto found = read(
+  const auto found = summary_of(
       "<d:identifier>urn:isbn:978-3-16-148410-0</d:identifier><d:identifier>isbn:9783161484100</d:identifier>"
       "<i:isbn>978-3-16-148410-0</i:isbn><i:doi>10.1/x</i:doi><i:eIsbn>978-0-306-40615-7</i:eIsbn>"
       "<i:publicationDate>2021</i:publicationDate>");
@@ -63,12 +63,12 @@ TEST(Xmp, EndsAtWhatIsNoSoundXml) {
   const auto nested = [](int levels) {
     std::string open, close;
     for (int i = 0; i < levels; ++i) open += "<a>", close += "</a>";
-    return error_of([&] { read(open + "<a/><a/>" + close); });
+    return error_of([&] { summary_of(open + "<a/><a/>" + close); });
   };
   EXPECT_EQ(nested(255), "no error");
   EXPECT_EQ(nested(256), "input exceeds safety limit: XML nesting depth");
-  EXPECT_NE(error_of([] { read("<a></b>"); }), "no error");
-  EXPECT_NE(error_of([] { read("\xFF"); }), "no error");
+  EXPECT_NE(error_of([] { summary_of("<a></b>"); }), "no error");
+  EXPECT_NE(error_of([] { summary_of("\xFF"); }), "no error");
 }
 
 // Each of them used to take a copy of its namespace and its language: terabytes.
@@ -76,8 +76,8 @@ TEST(Xmp, SharesWhatItsPropertiesHaveInCommon) {
   std::string properties;
   for (int i = 0; i < 100'000; ++i) properties += "<a:b>x</a:b>";
   const std::string long_name(2'000'000, 'n');
-  EXPECT_EQ(
-      read("<x xmlns:a='" + long_name + "' xml:lang='" + long_name + "'>" + properties + "<d:title>Sea</d:title></x>")
-          .title,
-      "Sea");
+  EXPECT_EQ(summary_of("<x xmlns:a='" + long_name + "' xml:lang='" + long_name + "'>" + properties +
+                       "<d:title>Sea</d:title></x>")
+                .title,
+            "Sea");
 }
