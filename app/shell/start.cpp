@@ -314,6 +314,11 @@ int start(int count, char** words, const service::Configuration& configuration, 
   if (takes_gtk) qunsetenv("QT_QPA_PLATFORMTHEME");  // which is not for the programs that this one starts
   // X11 has a token of its own, and a browser that is opened later would take this one for its own.
   if (QGuiApplication::platformName() == "xcb") qunsetenv("XDG_ACTIVATION_TOKEN");
+  // On Wayland the keys may come to a dialog that has just closed. Qt takes each window that has them for one with a
+  // handle, and would end at the next change of focus.
+  QObject::connect(&application, &QGuiApplication::focusWindowChanged, [](QWindow* window) {
+    if (window && !window->handle()) window->create();
+  });
   QApplication::setApplicationName("Quarrendel");
   QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
   QApplication::setWindowIcon(QIcon::fromTheme("quarrendel"));  // some desktops find it only so
