@@ -12,21 +12,6 @@ namespace {
 
 using model::rating_label;
 
-// Stars that tell where the pointer is, in half stars.
-View starInput(HalfStars shown, double size, const Binding<HalfStars>& hover, std::function<void(std::uint8_t)> pick) {
-  const View ground = Geometry([hover, pick](Size room) {
-    return Filled({}, Clear).frame(room.w, room.h).onPointer([=](const PointerEvent& event) {
-      const std::uint8_t at = model::half_stars_at(event.at.x / std::max(room.w, 1.0));
-      if (event.kind == PointerEvent::hover && hover.bound()) hover.set(at);
-      if (event.kind == PointerEvent::leave && hover.bound()) hover.set({});
-      if (event.kind == PointerEvent::release && event.button == 1) pick(at);
-      return event.kind == PointerEvent::hover || event.button == 1;
-    });
-  });
-  const StarsView stars{.halfStars = shown, .size = size, .hollow = QvlColor::inkTertiary.opacity(0.6)};
-  return View(stars).silent().padding(Vertical, 6).overlay(ground).combine().role(Role::slider);
-}
-
 struct RatingPromptView {
   std::shared_ptr<RatingPromptModel> prompt;
   std::shared_ptr<WorkPageModel> page;
@@ -57,7 +42,9 @@ struct RatingPromptView {
     const auto step = [prompt = prompt](int by) { return [prompt, by] { prompt->adjust(by); }; };
     const std::string label = rating_label(*prompt->halfStars);
     const View stars =
-        starInput(*prompt->halfStars, 24, {}, [prompt = prompt](std::uint8_t to) { prompt->halfStars = to; })
+        StarInput(*prompt->halfStars, 24, {}, [prompt = prompt](std::uint8_t to) { prompt->halfStars = to; })
+            .combine()
+            .role(Role::slider)
             .adjust(step(1), step(-1))
             .defaultFocus()
             .label("Rating")
@@ -143,7 +130,9 @@ struct RatingStars {
                                [shown = prompt.bind()](bool) { shown.set(nullptr); }};
     const auto ask = [this] { return If(*prompt, [this] { return RatingPromptView{prompt, page}; }); };
     const View stars =
-        starInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
+        StarInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
+            .combine()
+            .role(Role::slider)
             .adjust(step(1), step(-1))
             .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
             .focus(focused.bind())

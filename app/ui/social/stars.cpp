@@ -33,6 +33,20 @@ View StarsView::body() const {
       .label(model::stars_label(halfStars));
 }
 
+View StarInput(HalfStars shown, double size, const Binding<HalfStars>& hover, std::function<void(std::uint8_t)> pick) {
+  const View ground = Geometry([hover, pick](Size room) {
+    return Filled({}, Clear).frame(room.w, room.h).onPointer([=](const PointerEvent& event) {
+      const std::uint8_t at = model::half_stars_at(event.at.x / std::max(room.w, 1.0));
+      if (event.kind == PointerEvent::hover && hover.bound()) hover.set(at);
+      if (event.kind == PointerEvent::leave && hover.bound()) hover.set({});
+      if (event.kind == PointerEvent::release && event.button == 1) pick(at);
+      return event.kind == PointerEvent::hover || event.button == 1;
+    });
+  });
+  const StarsView stars{.halfStars = shown, .size = size, .hollow = QvlColor::inkTertiary.opacity(0.6)};
+  return View(stars).silent().padding(Vertical, 6).overlay(ground);
+}
+
 View HalfStarPicker(Binding<HalfStars> halfStars) {
   const std::optional<double> now = halfStars.get();
   const std::string text = model::stars_label(now);
@@ -41,7 +55,7 @@ View HalfStarPicker(Binding<HalfStars> halfStars) {
       [halfStars] { return double(halfStars.get().value_or(1)); },
       [halfStars](double to) { halfStars.set(to < 2 ? HalfStars() : HalfStars(std::uint8_t(to))); }};
   const View name = Text("Rating").silent(), said = Text(text).font(Caption).color(QvlColor::inkSecondary).silent();
-  const View stars = View(StarsView{now, 15}).silent();
+  const View stars = StarInput(halfStars.get(), 15, {}, [halfStars](std::uint8_t to) { halfStars.set(to); }).silent();
   const View stepper = Stepper({}, step, 1, 10).fixed().label("Rating").value(text);
   return FirstThatFits(Axis::horizontal,
                        {HStack({name, Spacer(), said, stars, stepper}),

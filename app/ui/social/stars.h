@@ -2,6 +2,7 @@
 // Ratings are counted in half stars, from 2 to 10.
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -23,6 +24,9 @@ struct StarsView {
   View body() const;
   bool operator==(const StarsView&) const = default;
 };
+
+// Stars that are given by a click: `pick` gets how many, and `hover` those under the pointer.
+View StarInput(HalfStars shown, double size, const Binding<HalfStars>& hover, std::function<void(std::uint8_t)> pick);
 
 // A row of a form. A step down from one star takes the rating away.
 View HalfStarPicker(Binding<HalfStars>);

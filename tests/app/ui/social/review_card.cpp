@@ -64,7 +64,7 @@ TEST(Stars, HalfStarsCountWithTheWholeStarAboveThem) {
   EXPECT_TRUE(none.text().contains("0 ratings"));
 }
 
-TEST(Stars, ThePickerNeverGivesHalfAStar) {
+TEST(Stars, ThePickerTakesAClickAndNeverGivesHalfAStar) {
   Prop<HalfStars> rating;
   struct Row {
     Binding<HalfStars> rating;
@@ -75,6 +75,9 @@ TEST(Stars, ThePickerNeverGivesHalfAStar) {
   EXPECT_EQ(picker.find("Rating").value, "1 star");
   picker.act("Rating", "lower");
   EXPECT_EQ(*rating, std::nullopt);
+  const Rect stepper = picker.place("Rating");
+  picker.click(Point{stepper.x - 12, stepper.y + stepper.h / 2});
+  EXPECT_EQ(picker.find("Rating").value, "5 stars");
 }
 
 }  // namespace
