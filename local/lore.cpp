@@ -74,8 +74,11 @@ LorePosition at_chapter(const LoreBook& book, std::uint64_t chapter, PositionSou
           chapter ? book.title + ", chapter " + std::to_string(chapter) : "The start of " + book.title};
 }
 
-LorePosition at_part(const LoreBook& book, double part, PositionSource source) {  // only whole chapters count
-  return at_chapter(book, static_cast<std::uint64_t>(std::clamp(part, 0.0, 1.0) * book.chapters), source);
+// Only whole chapters count. They differ in length, so the next one may begin a little before its share of the book.
+LorePosition at_part(const LoreBook& book, double part, PositionSource source) {
+  if (part >= 1) return at_chapter(book, book.chapters, source);
+  const auto read = static_cast<std::uint64_t>(std::max(part, 0.0) * book.chapters + 0.15);
+  return at_chapter(book, std::min<std::uint64_t>(read, std::max(book.chapters, 1u) - 1), source);
 }
 
 // What the reader's computers have synced about works, and else what stands on the public shelves.

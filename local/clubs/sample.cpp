@@ -82,11 +82,11 @@ void add_sample_club(Community community) {
   const Id pick = create_pick(club, {.work_id = work("The Sign of the Four"),
                                      .schedule = {day(-9),
                                                   day(19),
-                                                  model::SectionMode::chapters,
-                                                  {{"Chapters 1–3", day(-2)},
-                                                   {"Chapters 4–6", day(5)},
-                                                   {"Chapters 7–9", day(12)},
-                                                   {"Chapters 10–12", day(19)}}}})
+                                                  model::SectionMode::percent,  // follows who reads the sample book
+                                                  {{"Chapters 1–3", day(-2), 24},
+                                                   {"Chapters 4–6", day(5), 49},
+                                                   {"Chapters 7–9", day(12), 74},
+                                                   {"Chapters 10–12", day(19), 100}}}})
                       .id;
 
   for (const auto& [question, answers] : questions) {

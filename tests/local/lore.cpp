@@ -131,7 +131,7 @@ TEST_F(Lore, TheSampleBookFollowsTheSyncedShelf) {
              clock.unix_ms());
   }
   get(clients.core->sync([](auto) {}));
-  get(clients.reading_year->setManualProgress(book, 34));
+  get(clients.reading_year->setManualProgress(book, 33));  // where its chapter 5 begins
   get(clients.core->sync([](auto) {}));
   EXPECT_TRUE(get(lore.loreDirectory()).at(1).yours);
   EXPECT_EQ(get(lore.lore({false, work}, {})).position->source, shelf);

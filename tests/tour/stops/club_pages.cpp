@@ -15,7 +15,10 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.picture("outside").press("Join Club").wait_for("Hidden thread").press("Maybe, 1").wait_for("Maybe, 2");
   tour.select("The Lamplighters").wait_for("Hidden thread").picture("page");
   tour.press("Show Anyway").wait_for("Chapters 1–3, 4 posts").picture("threads");
-  tour.press("I've Read This Part").wait_for("Chapters 4–6, 3 posts").wait_for("Hidden thread").picture("read");
+  tour.select("Books").act("The Sign of the Four", "Open Book").menu("Reading status", "Currently Reading");
+  tour.select("Timeline").press("Update progress").press("50 percent").press("Save");
+  tour.wait_until_gone("Update Progress").select("The Lamplighters").wait_for("Chapters 4–6, 3 posts");
+  tour.wait_for("Hidden thread").picture("read");
   tour.menu("Club actions", "Share Club").wait_for("Copy Link").picture("share").key("Escape");
   tour.resize(820, 700).press("Maybe, 2").picture("narrow");
   tour.menu("Club actions", "Leave Club").wait_for("Not in a club yet").press("Undo").wait_for("Your Clubs");
