@@ -29,7 +29,7 @@ static View readingItem(LibraryModel& library, const model::BookSummary& book, c
              If(card.percent,
                 [&](int percent) -> View { return ProgressLine{.percent = percent, .label = card.progress_label}; })});
   return View(RailBook{.book = book, .width = 150, .lines = lines, .spoken = accessibility_label(card), .open = open})
-      .contextMenu(Group({Button(Label("Open Book", "book"), open), GoToAuthors(library, book)}))
+      .contextMenu(BookMenu(library, {book.id.text()}))
       .drag([&library, book] { return dragOf(library, book); })
       .id(railId(book));
 }

@@ -90,6 +90,8 @@ TEST_F(CoverGridTest, ABookThatWasAddedLatelyHasItsOwnMenu) {
   settle(page);
   EXPECT_FALSE(page.contextMenu("A Field Guide to Clouds, Cora Finch").has("Go to Bo Berg"));
   EXPECT_TRUE(page.menu().has("Go to Cora Finch"));
+  page.key("Escape");
+  EXPECT_TRUE(page.contextMenu("The Salt Road by Ann Lee").has("Share")) << "of what is being read";
 }
 
 TEST_F(CoverGridTest, ABookThatWasAddedLatelyGoesOntoAShelfByTheMouse) {
