@@ -155,7 +155,7 @@ static View ClubNominationRowView(const Poll& model, const ClubPollData& poll, c
   const View lines =
       VStack({.gap = 3, .align = Leading},
              {HStack({Text(one.work.title).font(Subheadline, Weight::semibold).color(QvlColor::ink),
-                      If(poll.winner_nomination_id == one.id,
+                      If(poll.winner_nomination_id == one.id && !(isOpen && poll.tied),
                          [&] { return ClubChip(isOpen ? "Leading" : "Winner", "crown").fixed(); })}),
               If(author, [](const std::string& name) { return Text(name); }),
               If(one.note && !one.note->empty(), [&] { return Text(*one.note).italic().fixed(false, true); }),
