@@ -53,7 +53,8 @@ static View accountMenu(LibraryModel& library) {
     social.afterProfile([&library, &social] { library.navigation.openProfile(social.myHandle().value_or("")); });
   };
   return Menu(Icon("person.crop.circle"),
-              {If(user, [&] { return Button(Label(name, "", email), openOwnPage).disabled(!library.clients.social); }),
+              {If(user,
+                  [&] { return Button(Label(name, "person", email), openOwnPage).disabled(!library.clients.social); }),
                If(user, [] { return Divider(); }),
                Button(
                    Label("Sign Out", "rectangle.portrait.and.arrow.right"), [&library] { library.account.signOut(); },
@@ -81,7 +82,8 @@ struct Tools {
 
   Place::Search bookSearch() const {
     const bool isHere = listsBooks(library);  // else what is found would stay out of sight
-    return {isHere ? library.browse.query.bind() : words.bind(), "Search, or tag:sf author:\"Austen\"",
+    return {isHere ? library.browse.query.bind() : words.bind(),
+            isHere ? "Search, or tag:sf author:\"Austen\"" : "Search your library",
             [isHere, found = found, words = words.bind(), &library = library](const KeyPress& key) {
               if (key.modifiers || (key.key != "Down" && key.key != "Return")) return false;
               if (!isHere) {
