@@ -5,6 +5,7 @@
 #include "core/interface/library.h"
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
+#include "core/sync/locator.h"
 #include "core/sync/reading.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
@@ -21,11 +22,9 @@ struct AutoStatuses : testing::Test, support::Desk {
   const Id work = Id::random();
 
   Id emma() { return add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}); }
-  AutoStatus read(const Id& book, double percent) {
-    const model::ReadingProgress progress{.percent = percent,
-                                          .reached_end = percent == 100,
-                                          .source = "reader-here",
-                                          .updated_at = "2023-11-14T22:13:20.045Z"};
+  AutoStatus read(const Id& book, double percent, const std::string& source = "reader-elsewhere") {
+    const model::ReadingProgress progress{
+        .percent = percent, .reached_end = percent == 100, .source = source, .updated_at = "2023-11-14T22:13:20.045Z"};
     AutoStatus status = auto_status(account, clock, book, "Emma", progress, "Desk");
     cache().record(status.edits);
     tell(account, status);
@@ -82,6 +81,8 @@ TEST_F(AutoStatuses, TellWhatTheyDid) {
   const auto changes = clients.reading->readingAutoChanges();
   ASSERT_EQ(changes.size(), 1);
   EXPECT_EQ(changes[0].message, "Moved to Currently Reading — Desk");
+  const AutoStatus here = read(add_book({{"title", "Persuasion"}}), 5, core::sync::reader_source(cache().replica_id()));
+  EXPECT_EQ(here.change.value().shown.message, "Moved to Currently Reading");
   const auto prompts = clients.reading->markReadPrompts();
   ASSERT_EQ(prompts.size(), 1);
   EXPECT_EQ(prompts[0].message, "You reached the end of “Emma”. Mark it as read?");
@@ -101,7 +102,7 @@ TEST_F(AutoStatuses, TellWhatTheyDid) {
   expect_none();
   const auto events = cache().reading_events(book);
   ASSERT_EQ(events.size(), 1);
-  EXPECT_EQ(events[0].kind + " " + events[0].origin.value_or(""), "started auto:reader-here");
+  EXPECT_EQ(events[0].kind + " " + events[0].origin.value_or(""), "started auto:reader-elsewhere");
 }
 
 TEST_F(AutoStatuses, LeaveWhatTheReaderChoseLater) {
