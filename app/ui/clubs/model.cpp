@@ -4,7 +4,6 @@
 #include "app/ui/clubs/outbox.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/library/leave_question.h"
 #include "core/base/time.h"
 
 namespace app {
@@ -66,10 +65,6 @@ void ClubsModel::failed(std::string_view what, const core::CoreError& error) {
   if (error.is_cancelled() || error.is_profile_required()) return;
   if (error.category == core::ErrorCategory::unauthenticated) return social.handle(error);
   library.toasts.failure({"Couldn't " + std::string(what) + ". " + readable(error)});
-}
-
-void ClubsModel::save(const std::function<void(bool)>& then) {
-  sheet.leave(library.get<LeaveQuestion>(), "What you typed for the club isn't saved yet.", then);
 }
 
 }  // namespace app

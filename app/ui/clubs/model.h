@@ -70,10 +70,9 @@ class ClubsModel final : public AccountModel {
   // A toast for a read that has failed. `what` goes on from "Couldn't": "load the club".
   void failed(std::string_view what, const core::CoreError&);
 
-  FormPlace<ClubSheet> sheet{};  // `dismiss` within it closes it, and so does null
+  // `dismiss` within it closes it, and so does null.
+  FormPlace<ClubSheet> sheet{library, "What you typed for the club isn't saved yet."};
   void present(ClubSheet shown) { sheet = std::make_shared<ClubSheet>(std::move(shown)); }
-
-  void save(const std::function<void(bool mayLeave)>&) override;
 
  private:
   Posts& posts_;

@@ -137,6 +137,14 @@ ClubOutbox::ClubOutbox(LibraryModel& library)
       })),
       again_(library.surroundings.after),
       queue_([this] { return clubs.client.queuedClubPosts(); }, [this](const auto& queue) { take(queue); }) {
+  library.get<LeaveQuestion>().addText([this]() -> std::optional<Unsaved> {
+    if (storing_ > 0) return Unsaved{};
+    const auto unsaved = std::ranges::find_if(
+        composers_, [](const auto& one) { return !one.second.is_stored_ && one.second.hasInput(); });
+    if (unsaved == composers_.end()) return {};
+    return Unsaved{"Your post to the club couldn't be saved as a draft.",
+                   [&composer = unsaved->second] { composer.is_stored_ = true; }};
+  });
   if (!library.clients.live) return;
   states_ = library.clients.live->onState([this](model::LiveState now) {
     if (now == model::LiveState::live) flush();
@@ -165,28 +173,13 @@ void ClubOutbox::start() {
 void ClubOutbox::storeDraft(ClubComposerModel& composer, model::ClubPostInput text, Action then) {
   composer.is_stored_ = isOurs();
   if (!composer.is_stored_) return then ? then() : void();
-  ++storing_;
+  storing_ = storing_.peek() + 1;
   clubs.write(clubs.client.saveClubDraft(composer.clubID, composer.threadID, std::move(text)),
               [this, &composer, then](const Result<void>& done) {
                 if (!done) composer.is_stored_ = false;
                 if (then) then();
-                --storing_;
-                stored();
+                storing_ = storing_.peek() - 1;
               });
-}
-
-void ClubOutbox::save(const std::function<void(bool)>& then) {
-  for (auto& [thread, composer] : composers_) composer.store();
-  if (const auto earlier = std::exchange(leaving_, then)) earlier(false);
-  stored();
-}
-
-void ClubOutbox::stored() {
-  if (storing_ > 0 || !leaving_) return;
-  const auto then = std::exchange(leaving_, {});
-  const auto isUnsaved = [](const auto& one) { return !one.second.is_stored_ && one.second.hasInput(); };
-  if (std::ranges::none_of(composers_, isUnsaved)) return then(true);
-  clubs.library.get<LeaveQuestion>().ask("Your post to the club couldn't be saved as a draft.", then);
 }
 
 void ClubOutbox::tellOfDamage() {

@@ -85,7 +85,6 @@ class ClubOutbox final : public AccountModel {
   // Hears the thread in which the service has taken or refused a post.
   core::Feed<core::Id>::Listening onAnswer(std::function<void(core::Id)> hear) { return answers_.listen(hear); }
 
-  void save(const std::function<void(bool mayLeave)>&) override;
   void keep() override {
     for (auto& [thread, composer] : composers_) composer.store();
   }
@@ -94,7 +93,6 @@ class ClubOutbox final : public AccountModel {
   friend class ClubComposerModel;
   bool isOurs() const;  // what the core writes now lands in this reader's folder
   void storeDraft(ClubComposerModel&, model::ClubPostInput, Action then = {});
-  void stored();
   void tellOfDamage();
   void take(const core::Result<std::vector<model::QueuedPost>>&);
   void flushed(const model::ClubFlushReport&, Wishes::Moment asked);
@@ -104,8 +102,7 @@ class ClubOutbox final : public AccountModel {
 
   std::map<core::Id, ClubComposerModel> composers_;  // by thread
   bool wants_flush_ = false, is_unreadable_ = false;
-  int storing_ = 0;
-  std::function<void(bool)> leaving_;  // when none is being stored
+  Prop<int> storing_{0};
   core::Feed<core::Id> answers_;
   Action unlisten_;
   core::Feed<model::LiveState>::Listening states_;

@@ -39,6 +39,17 @@ DevicesModel::DevicesModel(LibraryModel& library)
                  if (count) notInLibrary = *count;
                }) {
   selectedID.react([this] { showSelected(); });
+  LeaveQuestion& question = library.get<LeaveQuestion>();
+  question.addText([this]() -> std::optional<Unsaved> {
+    if (!*editing || !editing->editor->isDirty()) return {};
+    if (editing->editor->isSaving) return Unsaved{};
+    return Unsaved{editing->editor->question(), [this] { editing = nullptr; }};
+  });
+  question.addWork([this]() -> std::optional<Unsaved> {
+    if (!isSending()) return {};
+    const LeaveWords words{"Books are still being sent", "Keep Sending", "Leave Anyway"};
+    return Unsaved{"What isn't on the e-reader yet would have to be sent again.", {}, words};
+  });
 }
 
 // --- Following the readers
@@ -198,11 +209,14 @@ void DevicesModel::failed(const core::CoreError& error) {
 
 void DevicesModel::ended() {
   const bool hasAdded = activity->kind == Activity::pulling || activity->kind == Activity::addingToLibrary;
+  const bool hasSent = isSending();
   activity = std::nullopt;
   if (*toast == std::exchange(working_, {})) dismissToast();
   if (hasAdded) libraryChanged();
   refresh();
-  if (is_asked_ && toast.peek() && toast->style == Toast::success) library.get<LeaveQuestion>().answer(true);
+  const bool hasFailed = !toast.peek() || toast.peek()->style != Toast::success;
+  if (LeaveQuestion& question = library.get<LeaveQuestion>(); hasSent && hasFailed && question.isLeaving())
+    question.stay();  // and the reader sees why
 }
 
 void DevicesModel::cancel() { (activity ? work_ : chore_job_).cancel(); }

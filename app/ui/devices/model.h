@@ -118,8 +118,8 @@ class DevicesModel final : public AccountModel {
   bool isRead(const Book&) const;
   void markRead(const Book&, const std::string& id);
   void edit(const Book&, const std::string& id);
-  void saveEdit(std::function<void(bool saved)> ended = {});
-  void save(const std::function<void(bool)>& then) override;
+  void saveEdit();
+  void keep() override;
 
   // --- pulling.cpp
   void listBooks(const std::string& id);
@@ -151,6 +151,7 @@ class DevicesModel final : public AccountModel {
   interface::DeviceClient::Report progressOf(Job&, Prop<std::optional<Activity>>&);
   void failed(const core::CoreError&);
   void ended();
+  bool isSending() const;
   std::optional<std::string> refusal(const Books&, const std::string& id) const;
   void sendPlanned(const Device&, const model::DeviceSendPlan&);
 
@@ -171,7 +172,6 @@ class DevicesModel final : public AccountModel {
   int steps_ = 0;                                           // of the user's operation, that have not ended
   std::optional<Toast> working_;  // its progress; shown again when a toast in between has gone
   bool has_ended_ = false;
-  bool is_asked_ = false;  // the user, who wants to leave, about what is being sent
   ToastTime toast_time_;
   Timer pull_pause_, last_words_;
   core::Feed<interface::DevicesChanged>::Listening changes_;

@@ -124,31 +124,23 @@ void DevicesModel::edit(const Book& book, const std::string& id) {
   editing = std::make_shared<LinkedEdit>(id, book, std::make_shared<MetadataEditor>(library, *linked, "device-book"));
 }
 
-void DevicesModel::saveEdit(std::function<void(bool)> ended) {
-  editing->editor->save([this, edit = editing.peek().get(), ended = std::move(ended)](bool saved) {
+void DevicesModel::saveEdit() {
+  editing->editor->save([this, edit = editing.peek().get()](bool saved) {
     if (saved) {
       edit->saved = true;
       library.reload();
-    } else if (const auto& error = edit->editor->error.peek()) {
+    } else if (const auto& error = edit->editor->error.peek(); error && !library.get<LeaveQuestion>().isLeaving()) {
       library.account.presentError(*error);
     }
-    if (ended) ended(saved);
   });
 }
 
-void DevicesModel::save(const std::function<void(bool)>& then) {
-  const auto leave = [this, then](bool saved) {
-    const bool isSending = activity && (activity->kind == Activity::sending || activity->kind == Activity::updating);
-    if (!saved || !isSending) return then(saved);
-    library.get<LeaveQuestion>().ask("What isn't on the e-reader yet would have to be sent again.",
-                                     [this, then](bool leaves) {
-                                       is_asked_ = false;
-                                       then(leaves);
-                                     },
-                                     {"Books are still being sent", "Keep Sending", "Leave Anyway"});
-    is_asked_ = true;
-  };
-  editing && editing->editor->isDirty() && library.account.isReady() ? saveEdit(leave) : leave(true);
+void DevicesModel::keep() {
+  if (editing.peek() && editing.peek()->editor->isDirty() && library.account.isReady()) saveEdit();
+}
+
+bool DevicesModel::isSending() const {
+  return *activity && (activity->kind == Activity::sending || activity->kind == Activity::updating);
 }
 
 // --- Read

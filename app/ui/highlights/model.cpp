@@ -5,7 +5,6 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
-#include "app/ui/library/leave_question.h"
 #include "core/base/text.h"
 #include "core/json/codec.h"
 #include "core/model/reading/notes.h"
@@ -62,6 +61,7 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
     addError = "";
     if (adding.peek()) keepPassage();
   });
+  library.get<LeaveQuestion>().addText([this] { return unsaved(); });
   typed_keeper_.keep(
       library, "highlight-notes", [this] { return typedNotes(); },
       [this](const auto& left) { storeWhatWasLeft(left); });
@@ -251,9 +251,9 @@ void HighlightsModel::change(const Id& id, const std::function<void(Highlight&)>
 }
 
 void HighlightsModel::apply(core::Call<Highlight> call, std::function<void(const Result<Highlight>&)> ended) {
-  ++edits_;
+  edits_ = edits_.peek() + 1;
   job_.run(std::move(call), [this, ended, listAgain = list_.changing()](const Result<Highlight>& answer) {
-    --edits_;
+    edits_ = edits_.peek() - 1;
     if (answer)
       change(answer->id, [&](Highlight& listed) {
         const Highlight wished = std::exchange(listed, *answer);
@@ -265,7 +265,6 @@ void HighlightsModel::apply(core::Call<Highlight> call, std::function<void(const
       failed(answer.error());
     if (answer) changed();
     listAgain();
-    goOnLeaving();
   });
 }
 
@@ -406,7 +405,7 @@ void HighlightsModel::saveNote(const Id& id, NoteSaved saved) {
     }
     if (saved)
       saved(answer);
-    else if (!answer && !leaving_)
+    else if (!answer && !library.get<LeaveQuestion>().isLeaving())
       failed(answer.error());
   };
   apply(client.setHighlightNote(id, trimmed.empty() ? std::nullopt : std::optional(trimmed)), ended);
@@ -447,35 +446,21 @@ void HighlightsModel::add() {
 
 // --- Leaving
 
-void HighlightsModel::save(const std::function<void(bool)>& then) {
-  if (is_asking_) library.get<LeaveQuestion>().answer(false);
-  if (const auto earlier = std::exchange(leaving_, then)) earlier(false);
+void HighlightsModel::keep() {
   for (const auto& [id, text] : typed_.peek()) saveNote(id);
-  add();
-  goOnLeaving();
+  if (library.account.isReady()) add();  // else its sheet waits for the reader
 }
 
 // One text at a time: the reader gives up only what was shown.
-void HighlightsModel::goOnLeaving() {
-  if (!leaving_ || edits_ > 0 || is_asking_) return;
-  const auto ask = [this](const std::string& text, Action discard) {
-    is_asking_ = true;
-    library.get<LeaveQuestion>().ask(
-        "What you wrote to a highlight can't be saved yet:\n\n“" + std::string(core::cut(text, 200)) + "”",
-        [this, discard](bool discards) {
-          is_asking_ = false;
-          if (!discards) return std::exchange(leaving_, {})(false);
-          discard();
-          goOnLeaving();
-        });
+std::optional<Unsaved> HighlightsModel::unsaved() {
+  if (edits_ > 0) return Unsaved{};
+  const auto lost = [](const std::string& text, Action discard) {
+    return Unsaved{"What you wrote to a highlight can't be saved yet:\n\n“" + std::string(core::cut(text, 200)) + "”",
+                   std::move(discard)};
   };
-  if (!typed_.peek().empty()) {
-    const auto& [id, note] = *typed_.peek().begin();
-    return ask(note.text, [this, id = id] { discardNote(id); });
-  }
-  if (const Draft& rest = draft.peek(); !rest.isBlank())
-    return ask(rest.text.empty() ? rest.note : rest.text, [this] { adding = false; });
-  std::exchange(leaving_, {})(true);
+  if (!typed_->empty()) return lost(typed_->begin()->second.text, [this, id = typed_->begin()->first] { discardNote(id); });
+  if (draft->isBlank()) return {};
+  return lost(draft->text.empty() ? draft->note : draft->text, [this] { adding = false; });
 }
 
 }  // namespace app

@@ -10,7 +10,7 @@
 #include "app/refresh.h"
 #include "app/ui/library/drafts.h"
 #include "app/ui/library/highlight_scope.h"
-#include "app/ui/library/model.h"
+#include "app/ui/library/leave_question.h"
 #include "core/base/time.h"
 #include "core/interface/highlights.h"
 
@@ -114,10 +114,7 @@ class HighlightsModel final : public AccountModel {
   Prop<std::string> addError{};
   void add();  // success closes the sheet and selects it
 
-  void save(const std::function<void(bool mayLeave)>& then) override;  // notes and draft; asks about what fails
-  void keep() override {
-    for (const auto& [id, text] : typed_.peek()) saveNote(id);
-  }
+  void keep() override;
 
  private:
   model::HighlightQuery query() const;
@@ -131,12 +128,13 @@ class HighlightsModel final : public AccountModel {
   std::vector<std::vector<std::string>> typedNotes() const;
   void storeWhatWasLeft(const std::vector<std::vector<std::string>>&);
   void keepPassage();
-  void goOnLeaving();
+  std::optional<Unsaved> unsaved();
   core::Day calendar() const;  // the reader's day, for the summary
 
   std::uint64_t seed_ = 1;
-  int watchers_ = 0, edits_ = 0;  // edits: that are not answered yet
-  bool is_batching_ = false, is_asking_ = false;
+  int watchers_ = 0;
+  Prop<int> edits_{0};  // that are not answered yet
+  bool is_batching_ = false;
   mutable std::size_t found_last_ = 0;
   struct Typed {
     std::string text;
@@ -148,7 +146,6 @@ class HighlightsModel final : public AccountModel {
   std::optional<DraftKeeper> passage_keeper_;  // while its sheet is open
   std::map<core::Id, std::string> sent_;       // the newest that is not answered yet
   std::set<core::Id> removing_;
-  std::function<void(bool)> leaving_;
   core::Workers freeing_;  // of long lists
   Refresh list_, counts_, tags_, summary_;
   std::uint64_t day_ = 0;  // of what was read last

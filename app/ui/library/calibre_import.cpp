@@ -48,7 +48,12 @@ static std::string reportLine(const CalibreImportReport& report) {
 }
 
 CalibreImportModel::CalibreImportModel(LibraryModel& library)
-    : library_(library), client_(*library.clients.calibre), refresh_(library.surroundings.after) {}
+    : library_(library), client_(*library.clients.calibre), refresh_(library.surroundings.after) {
+  library.get<LeaveQuestion>().addWork([this]() -> std::optional<Unsaved> {
+    if (!isRunning()) return {};
+    return Unsaved{"The rest of your calibre library comes when you import it again.", {}, importWords};
+  });
+}
 
 bool CalibreImportModel::isRunning() const { return stateAs<CalibreProgress>(*this); }
 
@@ -93,15 +98,9 @@ void CalibreImportModel::read(const std::string& path) {
   begin(path);  // on a slow disk it takes a while
   job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
     if (!info) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
-    if (!info && info.error().is_cancelled()) {
-      state = Stopped{};
-      return ended();
-    }
+    if (!info && info.error().is_cancelled()) return void(state = Stopped{});
     state = std::nullopt;
-    if (!info) {
-      library_.account.presentError(info.error());
-      return ended();
-    }
+    if (!info) return library_.account.presentError(info.error());
     // Ratings need a reader profile. Without one the report says so.
     start(path, info->read_columns, library_.clients.social && info->rated > 0);
   });
@@ -120,30 +119,13 @@ void CalibreImportModel::start(const std::string& path, const model::CalibreRead
     refresh_.cancel();
     state = end ? Outcome(*std::move(end)) : end.error().is_cancelled() ? Outcome(Stopped{}) : Outcome(end.error());
     if (library_.account.isReady()) library_.sync.settleInBackground();
-    ended();
   });
-}
-
-void CalibreImportModel::ended() {
-  if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
 }
 
 void CalibreImportModel::cancel() { job_.cancel(); }
 
 void CalibreImportModel::dismiss() {
   if (!isRunning()) state = std::nullopt;
-}
-
-void CalibreImportModel::save(const std::function<void(bool)>& then) {
-  if (!isRunning()) return then(true);
-  library_.get<LeaveQuestion>().ask(
-      "The rest of your calibre library comes when you import it again.",
-      [this, then](bool leaves) {
-        is_asked_ = false;
-        then(leaves);
-      },
-      importWords);
-  is_asked_ = true;
 }
 
 static View Failures(const std::vector<interface::CalibreFailure>& failed) {

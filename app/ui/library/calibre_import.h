@@ -29,7 +29,6 @@ class CalibreImportModel final : public AccountModel {
   void cancel();
   void stop() override { cancel(); }
   void dismiss();  // once it has ended
-  void save(const std::function<void(bool mayLeave)>& then) override;
 
   // `chosen` is not called when the reader cancels or has signed out; what it captures must last as the account does.
   void chooseFolder(std::function<void(const std::string& path)> chosen);
@@ -38,12 +37,9 @@ class CalibreImportModel final : public AccountModel {
   void begin(const std::string& path);
   void read(const std::string& path);
 
-  void ended();
-
   LibraryModel& library_;
   interface::CalibreClient& client_;
-  bool is_asked_ = false;  // the reader, whether to leave
-  Timer refresh_;          // of the list, now and then
+  Timer refresh_;  // of the list, now and then
   Job job_;
 };
 

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "app/ui/library/model.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/json/codec.h"
@@ -38,6 +39,11 @@ std::optional<std::string> MetadataEditor::issue(std::string_view field) const {
   for (const core::FieldIssue& issue : *issues)
     if (issue.field == field || issue.field.starts_with(std::string(field) + '[')) return issue.message;
   return {};
+}
+
+std::string MetadataEditor::question() const {
+  return "Your edits to “" + displayTitle(book) + "” can't be saved yet. Fix them, or discard them." +
+         (*error ? "\n\n" + readable(**error) : "");
 }
 
 void MetadataEditor::reset(const model::BookSummary& now) {
@@ -165,7 +171,7 @@ void MetadataEditor::save(std::function<void(bool)> ended, Part part) {
 }
 
 // Not while a save is on its way either: it may hold what the reader has taken back since.
-static bool isStored(const MetadataEditor& editor) { return !editor.isTyped() && !editor.isSaving.peek(); }
+static bool isStored(const MetadataEditor& editor) { return !editor.isTyped() && !editor.isSaving; }
 
 void Editing::follow() {
   const auto now = library_.browse.selectedBook();
@@ -211,7 +217,7 @@ void Editing::stored(bool all) {
       follow();
   } else if (isLeft) {
     unsavedEdits = now.book.peek();
-  } else if (now.error.peek()) {
+  } else if (now.error.peek() && !library_.get<LeaveQuestion>().isLeaving()) {
     library_.account.presentError(*now.error.peek());
   }
 }
@@ -255,6 +261,15 @@ void Editing::leave(std::function<void(bool)> then) {
   if (editor.peek()) editor.peek()->leave();
   editor = nullptr;
   goOn(true);
+}
+
+std::optional<Unsaved> Editing::unsaved() {
+  if (!*editor || isStored(**editor)) return {};
+  if (!editor->isSaving && !leaving_)
+    leave([this](bool mayLeave) {
+      if (!mayLeave) library_.get<LeaveQuestion>().stay();
+    });
+  return Unsaved{};
 }
 
 void Editing::goOn(bool mayLeave) {

@@ -14,6 +14,7 @@
 namespace app {
 
 class LibraryModel;
+struct Unsaved;
 
 // What a form shows of one book, and what the reader has made of it.
 class MetadataEditor {
@@ -32,6 +33,7 @@ class MetadataEditor {
   bool isDirty() const;
   // Without what an earlier run of the program left here: that is only shown, until the reader changes or saves it.
   bool isTyped() const;
+  std::string question() const;  // whether to discard what can't be saved
   std::optional<std::string> issue(std::string_view field) const;
   std::optional<std::string> storedBelow(std::string_view field) const;  // where the form shows what was left there
   void reset(const model::BookSummary&);
@@ -76,6 +78,7 @@ class Editing {
   void drop(const std::vector<core::Id>& books);  // with what was typed: they are deleted
   // Before the account or the program goes: true when nothing is unsaved any more, false when the reader keeps editing.
   void leave(std::function<void(bool mayLeave)> then);
+  std::optional<Unsaved> unsaved();  // for LeaveQuestion; then it asks by itself
 
  private:
   void stored(bool all);

@@ -2,7 +2,6 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
-#include "app/ui/library/model.h"
 #include "core/base/log.h"
 #include "core/model/problem.h"
 
@@ -70,9 +69,7 @@ void Imports::next() {
           "import-known");
     else if (count.known == 0 && total_ > 1)
       tellAdded(library_, total_ - failed.peek().size());
-    ended();
-    if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
-    return;
+    return ended();
   }
   // Somebody else may be signing in.
   if (!library_.account.isReady()) return wait({.category = core::ErrorCategory::unauthenticated});
@@ -149,17 +146,9 @@ std::vector<std::string> Imports::left() const {
   return paths;
 }
 
-void Imports::leave(std::function<void(bool)> then) {
-  const auto& count = importing.peek();
-  if (!count) return then(true);
-  library_.get<LeaveQuestion>().ask(
-      counted(count->total - count->done, "file") + " would have to be added again.",
-      [this, then = std::move(then)](bool leaves) {
-        is_asked_ = false;
-        then(leaves);
-      },
-      importWords);
-  is_asked_ = true;
+std::optional<Unsaved> Imports::unsaved() const {
+  if (!*importing) return {};
+  return Unsaved{counted(importing->total - importing->done, "file") + " would have to be added again.", {}, importWords};
 }
 
 }  // namespace app

@@ -15,6 +15,7 @@
 namespace app {
 
 class LibraryModel;
+struct Unsaved;
 
 extern const std::vector<std::string> importableEndings;  // "epub", ...
 
@@ -45,8 +46,8 @@ class Imports {
   void importFiles(const std::vector<std::string>& paths);
   void choose();  // asks for files
   void cancel();
-  std::vector<std::string> left() const;                // files on their way
-  void leave(std::function<void(bool mayLeave)> then);  // asks the reader while files are on their way
+  std::vector<std::string> left() const;  // files on their way
+  std::optional<Unsaved> unsaved() const;
 
  private:
   struct File {
@@ -60,9 +61,8 @@ class Imports {
   LibraryModel& library_;
   std::deque<File> waiting_;
   std::size_t total_ = 0;
-  int batch_ = 0;          // answers for an earlier one are late
-  bool is_asked_ = false;  // the reader, whether to leave
-  Timer refresh_;          // of the list, now and then
+  int batch_ = 0;  // answers for an earlier one are late
+  Timer refresh_;  // of the list, now and then
   Timer retry_;
   Job job_;
 };

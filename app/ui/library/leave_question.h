@@ -1,4 +1,9 @@
 #pragma once
+#include <deque>
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "app/ui/library/model.h"
@@ -10,27 +15,47 @@ struct LeaveWords {
 };
 inline constexpr LeaveWords importWords{"Books are still being added", "Keep Importing", "Leave Anyway"};
 
-// For AccountModel::save: something would be lost, mostly typed, and the main window asks whether to give it up.
+// What would be lost if the reader left now.
+struct Unsaved {
+  std::string question{};  // none: it is being stored, which is waited for
+  Action discard{};        // none: it is only not waited for any longer
+  LeaveWords words{};
+  Action stay{};  // leads the reader back to it
+};
+
+// The main window asks whether to give something up. Who holds a text that isn't saved enters here, once, what tells of
+// it (a FormPlace does so for its forms), and so does who works on what the program's end would break off. Before a
+// sign-out or quit they are asked, and the reader about each, one after the other.
 class LeaveQuestion final : public AccountModel {
  public:
-  explicit LeaveQuestion(LibraryModel&) {}
+  using Look = std::function<std::optional<Unsaved>()>;
+  explicit LeaveQuestion(LibraryModel& library) : library_(library) {}
+
+  void addText(Look look) { texts_.push_back(std::move(look)); }
+  void addWork(Look look) { work_.push_back(std::move(look)); }
+  // After a sign-in that ended by itself, also while it asks, no form can be reached: texts wait for their reader.
+  void leave(std::function<void(bool mayLeave)> then);
+  bool isLeaving() const { return bool(leaving_); }
+  void stay();
+  void keep() override { soon(); }
 
   Prop<std::optional<std::string>> message{};
   LeaveWords words;
-
-  void ask(std::string what, std::function<void(bool discards)> then, LeaveWords around = {}) {
-    answer(false);  // who asked before is not waited for any more
-    words = around;
-    then_ = std::move(then);
-    message = std::move(what);
-  }
-  void answer(bool discards) {
-    message = std::nullopt;
-    if (const auto then = std::exchange(then_, {})) then(discards);
-  }
+  void ask(std::string what, std::function<void(bool discards)> then, LeaveWords around = {});
+  void answer(bool discards);
 
  private:
-  std::function<void(bool)> then_;
+  void goOn();
+  void soon();
+  void end(bool mayLeave);
+
+  LibraryModel& library_;
+  std::deque<Look> texts_, work_;
+  std::function<void(bool)> leaving_, then_;
+  const Look* asked_ = nullptr;
+  std::set<const Look*> left_;  // that the reader doesn't wait for
+  view::Follower changes_{[this] { soon(); }};
+  Job job_;
 };
 
 }  // namespace app

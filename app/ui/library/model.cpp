@@ -27,6 +27,10 @@ LibraryModel::LibraryModel(const interface::Clients& clients, const Surroundings
       editing(*this),
       edits(*this),
       imports(*this) {
+  LeaveQuestion& question = get<LeaveQuestion>();
+  get<Posts>();  // a form that comes back asks by itself
+  question.addText([this] { return editing.unsaved(); });
+  question.addWork([this] { return imports.unsaved(); });
   if (hooks.isPhone) navigation.phone = &get<PhoneNavigator>();
   navigation.selection.react([this] {
     browse.selected();
@@ -158,34 +162,16 @@ void LibraryModel::closeReaders(Action saved) {
 
 // --- Leaving
 
-// What is on its way may be refused, and then its form asks.
 void LibraryModel::save(std::function<void(bool)> then) {
-  if (!account.isReady()) return saveFrom(0, then);
+  // Before anything is asked: nobody may be there to answer, and the session not wait.
+  keep();
+  if (const auto& editor = editing.editor.peek(); editor && editor->isTyped()) editing.save(MetadataEditor::typed);
+  for (const auto& [book, reader] : std::map(readers_)) reader->endEditing();
   const auto saved = [this, then](bool mayLeave) {
-    if (mayLeave) forgetDrafts(*this);
+    if (mayLeave && account.isReady()) editing.leave([](bool) {}), forgetDrafts(*this);
     then(mayLeave);
   };
-  get<Posts>().settle([this, saved](bool mayLeave) { mayLeave ? saveFrom(0, saved) : saved(false); });
-}
-
-// One after the other, since each may ask the reader. After a sign-in that ended by itself no form can be reached: who
-// would ask about a text leaves it there, and it waits for its reader.
-void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
-  const bool isReachable = account.isReady();
-  if (model == models_.size()) {
-    if (!isReachable) return saveRest(then);
-    return editing.leave([this, then](bool mayLeave) { mayLeave ? saveRest(then) : then(false); });
-  }
-  const auto isLeft = std::make_shared<bool>(false);
-  models_[model]->save([=, this](bool mayLeave) { mayLeave || *isLeft ? saveFrom(model + 1, then) : then(false); });
-  LeaveQuestion& question = get<LeaveQuestion>();
-  if (isReachable || !question.message.peek() || question.words.title != std::string_view(LeaveWords().title)) return;
-  *isLeft = true;
-  question.answer(false);
-}
-
-void LibraryModel::saveRest(std::function<void(bool)> then) {
-  imports.leave([this, then](bool mayLeave) { mayLeave ? sendWishes(then) : then(false); });
+  get<LeaveQuestion>().leave([this, saved](bool mayLeave) { mayLeave ? sendWishes(saved) : saved(false); });
 }
 
 void LibraryModel::sendWishes(std::function<void(bool)> then) {

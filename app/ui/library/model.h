@@ -45,12 +45,11 @@ class AccountModel {
   // The library is read, first after the sign-in: `parts` are some of LibraryModel::Part.
   virtual void readAnew(unsigned /*parts*/) {}
   virtual void reload() {}  // the library may have changed, by a sync or an edit
-  // Before sign-out and quit: stores what was typed, or asks the reader. Takes as long as it needs; false calls it off.
-  virtual void save(const std::function<void(bool mayLeave)>& then) { then(true); }
+  // Stores what was typed, and asks nobody: before sign-out and quit, or as the sign-in has ended by itself and somebody
+  // else may come next. LeaveQuestion then asks about what is left.
+  virtual void keep() {}
   // After that, and before the machine sleeps: sends what it holds back. Is waited for only for `sendTime`.
   virtual void send(const Action& sent) { sent(); }
-  // The sign-in has ended by itself, and somebody else may come next: stores what was typed, and asks nobody.
-  virtual void keep() {}
   virtual void stop() {}  // the reader has left: ends what would go on in the moment until this is freed
 };
 
@@ -130,8 +129,6 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void end();
 
  private:
-  void saveFrom(std::size_t model, std::function<void(bool)> then);
-  void saveRest(std::function<void(bool)> then);    // but for what was typed
   void sendWishes(std::function<void(bool)> then);  // or asks about what the service doesn't take
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved

@@ -6,35 +6,34 @@
 
 namespace app {
 
-bool Posts::isWaiting() const {
-  return std::ranges::any_of(forms_, [](const auto& form) { return bool(form); });
-}
-
-void Posts::drop(const void* form) {
-  const auto found = std::ranges::find(forms_, form, [](const auto& one) { return one.get(); });
-  if (found == forms_.end()) return;
-  const std::shared_ptr<void> last = std::move(*found);  // it may be the last owner, and its end may come back here
-  forms_.erase(found);
-  if (leaving_ && !isWaiting()) is_asked_ ? library_.get<LeaveQuestion>().answer(true) : settled(true);
-  if (forms_.empty() && sent_) std::exchange(sent_, {})();
-}
-
-void Posts::settle(std::function<void(bool)> then) {
-  if (!isWaiting()) return then(true);
-  if (leaving_) settled(false);
-  leaving_ = std::move(then);
-  patience_.start(patience, [this] {
-    is_asked_ = true;
-    library_.get<LeaveQuestion>().ask("The service hasn't answered yet. What you wrote may not arrive.",
-                                      [this](bool leaves) { settled(leaves); },
-                                      {"Still being sent", "Stay", "Leave Anyway"});
+Posts::Posts(LibraryModel& library) : patience_(library.surroundings.after) {
+  library.get<LeaveQuestion>().addText([this]() -> std::optional<Unsaved> {
+    if (!isWaiting()) return {};
+    if (!is_late_ && !patience_.isRunning()) patience_.start(patience, [this] { is_late_ = true; });
+    if (!is_late_) return Unsaved{};  // what is refused comes back in its form
+    const LeaveWords words{"Still being sent", "Stay", "Leave Anyway"};
+    return Unsaved{"The service hasn't answered yet. What you wrote may not arrive.", {}, words};
   });
 }
 
-void Posts::settled(bool mayLeave) {
-  is_asked_ = false;
-  patience_.cancel();
-  if (const auto then = std::exchange(leaving_, {})) then(mayLeave);
+bool Posts::isWaiting() const {
+  return std::ranges::any_of(*forms_, [](const auto& form) { return bool(form); });
+}
+
+const void* Posts::hold(std::shared_ptr<void> form) {
+  const void* const key = form.get();
+  forms_.edit([&](auto& forms) { forms.push_back(std::move(form)); });
+  return key;
+}
+
+void Posts::drop(const void* form) {
+  std::shared_ptr<void> last;  // it may be the last owner, and its end may come back here
+  forms_.edit([&](auto& forms) {
+    const auto found = std::ranges::find(forms, form, [](const auto& one) { return one.get(); });
+    if (found != forms.end()) last = std::move(*found), forms.erase(found);
+  });
+  if (!isWaiting()) patience_.cancel(), is_late_ = false;
+  if (forms_.peek().empty() && sent_) std::exchange(sent_, {})();
 }
 
 }  // namespace app

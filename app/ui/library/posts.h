@@ -12,7 +12,7 @@ namespace app {
 class Posts final : public AccountModel {
  public:
   static constexpr std::chrono::seconds patience{2};  // before who leaves is asked whether to wait for an answer
-  explicit Posts(LibraryModel& library) : library_(library), patience_(library.surroundings.after) {}
+  explicit Posts(LibraryModel&);
 
   // `end` gets the form, which lives until then, and the call's Result. It is null if there was none.
   template <class Form, class T, class F>
@@ -29,21 +29,15 @@ class Posts final : public AccountModel {
     run(std::weak_ptr<void>(), std::move(call), [end](void*, const core::Result<T>& answer) { end(answer); });
   }
   // For what is sent in another way: keeps the form until it is dropped.
-  const void* hold(std::shared_ptr<void> form) { return forms_.emplace_back(std::move(form)).get(); }
+  const void* hold(std::shared_ptr<void> form);
   void drop(const void* form);
 
   bool isWaiting() const;  // with a form for its answer
-  // When none does, or the reader does not want to wait.
-  void settle(std::function<void(bool mayLeave)> then);
-  void send(const Action& sent) override { forms_.empty() ? sent() : void(sent_ = sent); }
+  void send(const Action& sent) override { forms_.peek().empty() ? sent() : void(sent_ = sent); }
 
  private:
-  void settled(bool mayLeave);
-
-  LibraryModel& library_;
-  std::vector<std::shared_ptr<void>> forms_;  // whose text is on its way; null for a change without one
-  std::function<void(bool)> leaving_;
-  bool is_asked_ = false;
+  Prop<std::vector<std::shared_ptr<void>>> forms_{};  // whose text is on its way; null for a change without one
+  Prop<bool> is_late_{false};                         // an answer, and somebody wants to leave
   Timer patience_;
   Action sent_;
   Job job_;

@@ -102,14 +102,6 @@ bool AppModel::isAsking() const {
   return now && (now->get<LeaveQuestion>().message.peek() || now->editing.unsavedEdits.peek());
 }
 
-// Before anything is asked: nobody may be there to answer, and the session not wait.
-static void store(LibraryModel& library) {
-  library.keep();
-  if (const auto& editor = library.editing.editor.peek(); editor && editor->isTyped())
-    library.editing.save(MetadataEditor::typed);
-  for (const auto& [book, reader] : std::map(library.readers())) reader->endEditing();
-}
-
 // After all was saved for an end that did not come.
 static void goOn(LibraryModel& library) {
   if (!library.editing.editor.peek()) library.editing.follow();
@@ -117,7 +109,6 @@ static void goOn(LibraryModel& library) {
 
 void AppModel::signOut() {
   if (!library.peek()) return;
-  store(*library.peek());
   library.peek()->leave([this, leaving = library.peek().get()](bool mayLeave) {
     if (mayLeave && library.peek().get() == leaving) leave();
   });
@@ -172,20 +163,18 @@ void AppModel::quit(std::function<void(bool)> then) {
   };
   quitting_ = answer;
   if (!library.peek()) return answer(true);
-  store(*library.peek());
   library.peek()->leave(answer);
 }
 
 void AppModel::stay() {
   if (!quitting_ || is_signing_out_) return;
   std::exchange(quitting_, {})(false);
-  if (library.peek()) library.peek()->get<LeaveQuestion>().answer(false);
+  if (library.peek()) library.peek()->get<LeaveQuestion>().stay();
 }
 
 void AppModel::save(std::function<void(bool)> then) {
   const auto now = library.peek();
   if (!now) return then(true);
-  store(*now);
   now->save([&now = *now, then = std::move(then)](bool saved) {
     goOn(now);
     if (!saved) return then(false);

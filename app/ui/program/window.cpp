@@ -37,12 +37,8 @@ static Alert importFailures(const Imports& imports) {
 }
 
 static Alert unsavedEdits(Editing& editing) {
-  const auto& book = editing.unsavedEdits.get();
-  const auto& editor = editing.editor.get();
-  const std::string reason = editor && editor->error ? "\n\n" + readable(**editor->error) : "";
   return {.title = "Unsaved changes",
-          .message = "Your edits to “" + (book ? displayTitle(*book) : "") +
-                     "” can't be saved yet. Fix them, or discard them." + reason,
+          .message = *editing.editor ? editing.editor->question() : "",
           .buttons = {{"Keep Editing", [&editing] { editing.returnToUnsavedEdits(); }, ButtonRole::cancel},
                       {"Discard Changes", [&editing] { editing.discardUnsavedEdits(); }, ButtonRole::destructive}}};
 }
@@ -140,8 +136,8 @@ View LibraryWindow::body() const {
                   : EmptyState("person.crop.circle.badge.questionmark", "Signed Out", "Sign in to see your library.");
   return content.fill()
       .background(QvlColor::paper)
-      // Also after a sign-in that ended by itself. It closes by its buttons alone.
-      .alert({[&root = root] { return root.library && root.library->editing.unsavedEdits; }, [](bool) {}},
+      // These two close by their buttons alone; the second asks also after a sign-in that ended by itself.
+      .alert({[&root = root] { return root.shownLibrary() && root.library->editing.unsavedEdits; }, [](bool) {}},
              [&root = root] { return root.library ? unsavedEdits(root.library->editing) : Alert{}; })
       .alert({[&root = root] { return root.library && root.library->get<LeaveQuestion>().message; }, [](bool) {}},
              [&root = root] { return root.library ? unsavedText(root.library->get<LeaveQuestion>()) : Alert{}; })

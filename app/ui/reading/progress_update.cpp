@@ -4,7 +4,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/library/leave_question.h"
+#include "app/ui/library/posts.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/interface/reading.h"
@@ -28,7 +28,9 @@ ProgressUpdateModel::ProgressUpdateModel(LibraryModel& library, PageSubject book
       });
 }
 
-bool ProgressUpdateModel::hasInput() const { return whole() != *original || !core::trim(*note).empty(); }
+bool ProgressUpdateModel::hasChanges() const {
+  return !saving && (whole() != *original || !core::trim(*note).empty());
+}
 
 bool ProgressUpdateModel::canSave() const {
   if (saving) return false;
@@ -53,14 +55,15 @@ void ProgressUpdateModel::saveAndShare(Action done) {
   saving = true;
   error = std::nullopt;
   if (whole() == *original && (is_read_ || !finishes())) return shareSaved(done);
-  job_.run(library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
-           [this, done, sent = whole()](const core::Result<void>& saved) {
-             if (!saved) return saving = false, void(error = firstIssue(saved.error()));
-             original = sent;
-             is_read_ = is_read_ || sent >= 100;
-             library_.reload();
-             shareSaved(done);
-           });
+  library_.get<Posts>().run(
+      weak_from_this(), library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
+      [done, sent = whole()](ProgressUpdateModel* form, const core::Result<void>& saved) {
+        if (!saved) return form->saving = false, void(form->error = firstIssue(saved.error()));
+        form->original = sent;
+        form->is_read_ = form->is_read_ || sent >= 100;
+        form->library_.reload();
+        form->shareSaved(done);
+      });
 }
 
 void ProgressUpdateModel::shareSaved(const Action& done) {
@@ -69,22 +72,19 @@ void ProgressUpdateModel::shareSaved(const Action& done) {
     return done();
   }
   const std::string text(core::trim(*note));
-  job_.run(share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
-           [this, done](const core::Result<void>& shared) {
-             saving = false;
-             if (shared) return done();
-             error = "Saved, but not shared: " + readable(shared.error());
-           });
+  library_.get<Posts>().run(
+      weak_from_this(), share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
+      [done](ProgressUpdateModel* form, const core::Result<void>& shared) {
+        form->saving = false;
+        if (shared) return done();
+        form->error = "Saved, but not shared: " + readable(shared.error());
+      });
 }
 
-void ProgressUpdates::save(const std::function<void(bool)>& then) {
-  if (!open.peek() || !open.peek()->hasInput()) return then(true);
-  library_.get<LeaveQuestion>().ask("Your update on “" + open.peek()->subject.title + "” isn't finished yet.",
-                                    [this, then](bool discards) {
-                                      if (discards) open = nullptr;
-                                      then(discards);
-                                    });
-}
+ProgressUpdates::ProgressUpdates(LibraryModel& library)
+    : open(library, [](const ProgressUpdateModel& update) {
+        return "Your update on “" + update.subject.title + "” isn't finished yet.";
+      }) {}
 
 // --- The sheet
 
@@ -133,7 +133,7 @@ View ProgressUpdateSheet::body() const {
                        Button(
                            update.saveTitle(), [this, close] { model->saveAndShare(close); }, ButtonRole::standard)
                            .disabled(!update.canSave())})
-      .guardInput(update.hasInput())
+      .guardInput(update.hasChanges())
       .keepOpen(update.saving);
 }
 

@@ -2,12 +2,13 @@
 #include <cmath>
 
 #include "app/ui/library/drafts.h"
+#include "app/ui/library/form_place.h"
 #include "app/ui/reading/shelves_model.h"
 
 namespace app {
 
 // How far the reader is in a book, set by hand and perhaps shared. Needs a client for reading years.
-class ProgressUpdateModel {
+class ProgressUpdateModel : public std::enable_shared_from_this<ProgressUpdateModel> {
  public:
   using Share = std::function<core::Call<void>(core::Id work, std::uint8_t percent, std::optional<std::string> note)>;
   ProgressUpdateModel(LibraryModel&, PageSubject book, std::optional<int> percent, Share = {});  // null: no sharing
@@ -21,7 +22,7 @@ class ProgressUpdateModel {
 
   int whole() const { return int(std::lround(*percent)); }
   bool finishes() const { return whole() >= 100; }
-  bool hasInput() const;
+  bool hasChanges() const;  // that closing would lose
   std::string label() const { return std::to_string(whole()) + "%"; }
   bool canShare() const { return subject.work && share_; }
   bool canSave() const;
@@ -37,22 +38,17 @@ class ProgressUpdateModel {
   const Share share_;
   bool is_read_;
   DraftKeeper keeper_;
-  Job job_;
 };
 
-// Who offers the sheet sets `open` and binds the sheet to it, so that nobody signs out or quits past it unasked.
+// Who offers the sheet sets `open`.
 class ProgressUpdates final : public AccountModel {
  public:
-  explicit ProgressUpdates(LibraryModel& library) : library_(library) {}
+  explicit ProgressUpdates(LibraryModel&);
 
-  Prop<std::shared_ptr<ProgressUpdateModel>> open{};
+  FormPlace<ProgressUpdateModel> open;
   void reload() override {
     if (open.peek()) open.peek()->follow();
   }
-  void save(const std::function<void(bool)>& then) override;
-
- private:
-  LibraryModel& library_;
 };
 
 struct ProgressUpdateSheet {

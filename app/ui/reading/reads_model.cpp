@@ -121,14 +121,9 @@ std::string readLine(const model::WorkRead& read) {
 
 bool ReadsModel::noteChanged() const { return core::trim(*note) != core::trim(*saved_note_); }
 
-void ReadsModel::saveNote(Action ended) {
-  if (ended) waiting_.push_back(std::move(ended));
+void ReadsModel::saveNote() {
   if (is_saving_) return void(saves_again_ = true);
-  if (!noteChanged()) {
-    noteIssue = std::nullopt;
-    for (const Action& waiter : std::exchange(waiting_, {})) waiter();
-    return;
-  }
+  if (!noteChanged()) return void(noteIssue = std::nullopt);
   followMatch();
   is_saving_ = true;
   const PageSubject& about = subject.peek();
@@ -155,8 +150,15 @@ void ReadsModel::noteAnswered(const std::string& sent, const core::Result<model:
     if (note.peek() == sent && noteChanged()) note = saved_note_.peek();
     changed();
   }
-  if (std::exchange(saves_again_, false) && (stored || note.peek() != sent)) return saveNote();
-  for (const Action& waiter : std::exchange(waiting_, {})) waiter();
+  if (std::exchange(saves_again_, false) && (stored || note.peek() != sent)) saveNote();
+}
+
+std::optional<Unsaved> ReadsModel::unsavedNote() {
+  if (!is_saving_ && !noteChanged()) return {};
+  if (!is_saving_ && !*noteIssue) saveNote();  // typed since the others were
+  if (is_saving_) return Unsaved{};
+  return Unsaved{"Your private note on “" + subject->title + "” can't be saved. " + **noteIssue,
+                 [this] { discardNote(); }};
 }
 
 void ReadsModel::discardNote() {
@@ -165,6 +167,14 @@ void ReadsModel::discardNote() {
 }
 
 // --- Of all pages
+
+AllReads::AllReads(LibraryModel& library) : library_(library) {
+  library.get<LeaveQuestion>().addText([this] {
+    std::optional<Unsaved> found;
+    for (auto each = models_.begin(); !found && each != models_.end(); ++each) found = each->second->unsavedNote();
+    return found;
+  });
+}
 
 std::shared_ptr<ReadsModel> AllReads::of(const PageSubject& subject) {
   std::erase_if(models_, [](const auto& each) { return each.second.use_count() == 1 && each.second->isAtRest(); });
@@ -175,22 +185,6 @@ std::shared_ptr<ReadsModel> AllReads::of(const PageSubject& subject) {
 
 void AllReads::saveNoteOf(const core::Id& book) {
   if (const auto found = models_.find(book); found != models_.end()) found->second->saveNote();
-}
-
-void AllReads::save(const std::function<void(bool)>& then) {
-  const auto open = std::ranges::find_if(models_, [](const auto& each) { return each.second->hasUnstoredNote(); });
-  if (open == models_.end()) return then(true);
-  open->second->saveNote([this, then, kept = std::weak_ptr(open->second)] {
-    const auto model = kept.lock();
-    if (!model->noteIssue.peek()) return save(then);
-    library_.get<LeaveQuestion>().ask(
-        "Your private note on “" + model->subject.peek().title + "” can't be saved. " + *model->noteIssue.peek(),
-        [this, then, kept](bool discards) {
-          if (!discards) return then(false);
-          if (const auto model = kept.lock()) model->discardNote();
-          save(then);
-        });
-  });
 }
 
 }  // namespace app

@@ -24,14 +24,14 @@ class ReadsModel {
 
   std::int64_t now() const { return std::int64_t(library_.surroundings.clock.unix_ms()); }
   bool noteChanged() const;
-  bool hasUnstoredNote() const { return noteChanged() || is_saving_; }
-  bool isAtRest() const { return !hasUnstoredNote() && !isAdding && removing_.empty(); }
+  std::optional<Unsaved> unsavedNote();
+  bool isAtRest() const { return !noteChanged() && !is_saving_ && !isAdding && removing_.empty(); }
 
   void load();
   void startAdding();
   void add();
   void remove(const model::WorkRead&);
-  void saveNote(Action ended = {});                      // after one that runs; `ended` also when it fails
+  void saveNote();                                       // after one that runs
   static constexpr std::chrono::seconds typingPause{2};  // after which it is saved as far as it is written
   void discardNote();
 
@@ -44,8 +44,8 @@ class ReadsModel {
   LibraryModel& library_;
   interface::ReadingSessionsClient& client_;
   Prop<std::string> saved_note_{};
-  bool is_saving_ = false, saves_again_ = false;
-  std::vector<Action> waiting_;  // for the note
+  Prop<bool> is_saving_{false};
+  bool saves_again_ = false;
   std::set<core::Id> removing_;
   Timer typing_;
   DraftKeeper keeper_;
@@ -55,11 +55,10 @@ class ReadsModel {
 // Keeps the models of pages for as long as they have something to store, so a note comes back with its page.
 class AllReads final : public AccountModel {
  public:
-  explicit AllReads(LibraryModel& library) : library_(library) {}
+  explicit AllReads(LibraryModel&);
 
   std::shared_ptr<ReadsModel> of(const PageSubject&);
   void saveNoteOf(const core::Id& book);
-  void save(const std::function<void(bool)>& then) override;
   void keep() override {
     for (const auto& [key, model] : models_) model->saveNote();
   }

@@ -4,8 +4,8 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
-#include "app/ui/library/leave_question.h"
 #include "app/ui/library/phone_navigator.h"
+#include "app/ui/library/posts.h"
 #include "core/base/text.h"
 #include "core/interface/shelves.h"
 #include "core/model/library/texts.h"
@@ -43,10 +43,10 @@ model::ShelfSettings CustomShelfEditor::changes() const {
 
 bool CustomShelfEditor::hasChanges() const {
   const model::ShelfSettings settings = changes();
-  return settings.name || settings.description || (settings.audience && *original);
+  return !isSaving && (settings.name || settings.description || (settings.audience && *original));
 }
 
-bool CustomShelfEditor::canSave() const { return !core::trim(*name).empty() && hasChanges() && !isSaving; }
+bool CustomShelfEditor::canSave() const { return !core::trim(*name).empty() && hasChanges(); }
 
 // --- The lists
 
@@ -70,7 +70,13 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
                if (!works) library.account.presentError(works.error());
                shelfWorks = works.value_or(Works());
                awaitsWorks = false;
-             }) {}
+             }) {
+  library.get<LeaveQuestion>().addText([this]() -> std::optional<Unsaved> {
+    const auto name = typedName.lock();
+    if (!name || core::trim(name->get()).empty()) return {};
+    return Unsaved{unsaved, [name] { name->set(""); }};
+  });
+}
 
 void CustomShelvesModel::readAnew(unsigned parts) {
   if (!client_) return;
@@ -119,7 +125,7 @@ void CustomShelvesModel::editCustomShelf(const std::string& name) {
 }
 
 void CustomShelvesModel::saveEditor() {
-  CustomShelfEditor* const form = shelfEditor.peek().get();
+  const std::shared_ptr<CustomShelfEditor>& form = shelfEditor.peek();
   if (!form || !form->canSave()) return;
   form->isSaving = true;
   const auto before = form->original.peek().transform([](const MyShelf& shelf) { return shelf.name; });
@@ -131,19 +137,19 @@ void CustomShelvesModel::saveEditor() {
   const auto typed = [](const CustomShelfEditor& now) {
     return std::tuple(*now.name, *now.description, *now.audience);
   };
-  job_.run(before ? client_->updateCustomShelf(*before, settings)
-                  : client_->createCustomShelf(*settings.name, form->audience.peek(), settings.description),
-           [=, this, sent = typed(*form), made = form->onCreate,
-            open = std::weak_ptr(shelfEditor.peek())](const core::Result<MyShelf>& shelf) {
-             if (shelf) saved(before, *shelf);
-             if (shelf && !before && made) made(shelf->name);
-             const auto editor = open.lock();
-             if (!editor) return;
-             editor->isSaving = false;
-             if (!shelf) return void(editor->issue = firstIssue(shelf.error()));
-             editor->original = *shelf;
-             if (editor == shelfEditor.peek() && typed(*editor) == sent) shelfEditor = nullptr;
-           });
+  library.get<Posts>().run(
+      std::weak_ptr(form),
+      before ? client_->updateCustomShelf(*before, settings)
+             : client_->createCustomShelf(*settings.name, form->audience.peek(), settings.description),
+      [=, this, sent = typed(*form), open = std::weak_ptr(form)](CustomShelfEditor* editor,
+                                                                 const core::Result<MyShelf>& shelf) {
+        editor->isSaving = false;
+        if (!shelf) return editor->issue = firstIssue(shelf.error()), shelfEditor.giveBack(open.lock());
+        saved(before, *shelf);
+        if (!before && editor->onCreate) editor->onCreate(shelf->name);
+        editor->original = *shelf;
+        if (typed(*editor) == sent) shelfEditor.close(editor);
+      });
 }
 
 void CustomShelvesModel::saved(const std::optional<std::string>& before, const MyShelf& shelf) {
@@ -183,19 +189,6 @@ void CustomShelvesModel::shelfNameChanged(const std::string& from, const std::op
     library.browse.selectedBooks = selected;
   }
   if (navigation.phone) to ? navigation.phone->renameBooks(before, now) : navigation.phone->removeBooks(before);
-}
-
-void CustomShelvesModel::save(const std::function<void(bool)>& then) {
-  // While a save runs, what looks unchanged may be a change taken back.
-  const auto& editor = shelfEditor.peek();
-  const auto name = typedName.lock();
-  const bool isEditing = editor && (editor->hasChanges() || editor->isSaving);
-  if (!isEditing && (!name || core::trim(name->peek()).empty())) return then(true);
-  library.get<LeaveQuestion>().ask("The shelf that you are editing isn't saved yet.", [this, then](bool discards) {
-    if (discards) shelfEditor = nullptr;
-    if (const auto typed = typedName.lock(); typed && discards) typed->set("");
-    then(discards);
-  });
 }
 
 // --- What stands on them

@@ -1,6 +1,7 @@
 #pragma once
 #include "app/refresh.h"
 #include "app/ui/library/drafts.h"
+#include "app/ui/library/form_place.h"
 #include "app/ui/library/model.h"
 #include "core/model/reading/my_shelf.h"
 
@@ -33,7 +34,7 @@ struct CustomShelfEditor {
 
   std::string title() const { return *original ? "Shelf Settings" : "New Shelf"; }
   model::ShelfSettings changes() const;
-  bool hasChanges() const;
+  bool hasChanges() const;  // that closing would lose
   bool canSave() const;
 
  private:
@@ -47,10 +48,11 @@ class CustomShelvesModel final : public AccountModel {
   using Works = std::vector<model::MyShelfWork>;
   explicit CustomShelvesModel(LibraryModel&);
 
+  static constexpr char unsaved[] = "The shelf that you are editing isn't saved yet.";
   LibraryModel& library;
   Prop<Works> shelfWorks{};  // of the selected shelf, without a copy; none during a search
   Prop<bool> awaitsWorks{false};
-  Prop<std::shared_ptr<CustomShelfEditor>> shelfEditor{};
+  FormPlace<CustomShelfEditor> shelfEditor{library, unsaved};
   Prop<std::optional<std::string>> shelfPendingDeletion{};  // waits for the reader's yes
   std::weak_ptr<Prop<std::string>> typedName{};             // of a new shelf in the shelf sheet, while that is open
 
@@ -70,8 +72,6 @@ class CustomShelvesModel final : public AccountModel {
   bool allOnShelf(const std::string& name, const Edits::Books&) const;
   std::vector<std::string> shelvesOf(const PageSubject&) const;  // a body that asks follows the library's changes
   void set(const std::string& name, const PageSubject&, bool present);
-
-  void save(const std::function<void(bool)>& then) override;
 
  private:
   void saved(const std::optional<std::string>& before, const model::MyShelf&);

@@ -10,7 +10,14 @@ namespace app {
 
 Conversations::Conversations(LibraryModel& library)
     : social_(library.get<SocialModel>()),
-      listening_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })) {}
+      listening_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })) {
+  library.get<LeaveQuestion>().addText([this]() -> std::optional<Unsaved> {
+    const auto held = std::ranges::find_if(threads_, [](const auto& one) { return one.second->holdsText(); });
+    if (held == threads_.end()) return {};
+    const auto& thread = held->second;  // it may have been written pages ago
+    return Unsaved{"Your comment isn't posted yet.", [thread] { thread->discardAll(); }, {}, [=, this] { sheet = thread; }};
+  });
+}
 
 void Conversations::hear(const model::LiveEvent& event) {
   const auto& open = sheet.peek();
@@ -64,18 +71,6 @@ void Conversations::open(const model::Review& said, Wishes::Moment asked, const 
   thread->sought = comment;
   thread->load();
   sheet = thread;
-}
-
-void Conversations::save(const std::function<void(bool)>& then) {
-  const auto held = std::ranges::find_if(threads_, [](const auto& one) { return one.second->holdsText(); });
-  if (held == threads_.end()) return then(true);
-  social_.library.get<LeaveQuestion>().ask("Your comment isn't posted yet.", [this, then, held](bool discards) {
-    if (discards)
-      for (const auto& [review, thread] : threads_) thread->discardAll();
-    else
-      sheet = held->second;  // it may have been written pages ago
-    then(discards);
-  });
 }
 
 }  // namespace app

@@ -34,8 +34,6 @@ class Conversations final : public AccountModel {
   void open(const model::Review& said, Wishes::Moment asked, const core::Id& comment = {});
   Prop<std::shared_ptr<CommentsModel>> sheet{};
 
-  void save(const std::function<void(bool mayLeave)>&) override;  // asks about comments that are not posted
-
  private:
   void hear(const model::LiveEvent&);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/ui/library/leave_question.h"
 #include "app/ui/library/posts.h"
 #include "core/base/merge.h"
 #include "core/interface/community.h"
@@ -59,13 +58,6 @@ void Lists::remove(const BookList& list) {
   wishes.hold(listKey(list.id), false, "Deleted “" + list.title + "”",
               {"delete the list", [this, id = list.id] { return client.deleteList(id); },
                [this](const auto&) { changes = changes.peek() + 1; }});
-}
-
-void Lists::save(const std::function<void(bool)>& then) {
-  LeaveQuestion& question = social.library.get<LeaveQuestion>();
-  editor.leave(question, "Your list isn't saved yet.", [this, then, &question](bool mayLeave) {
-    mayLeave ? note.leave(question, "Your note isn't saved yet.", then) : then(false);
-  });
 }
 
 // --- A reader's lists

@@ -157,8 +157,8 @@ class Lists final : public AccountModel {
   Wishes& wishes;
   Prop<int> changes{0};  // rises when the service has taken one
 
-  FormPlace<ListEditorModel> editor{};
-  FormPlace<ListNoteModel> note{};
+  FormPlace<ListEditorModel> editor{social.library, "Your list isn't saved yet."};
+  FormPlace<ListNoteModel> note{social.library, "Your note isn't saved yet."};
   Prop<std::shared_ptr<AddToListModel>> addToList{};
   void edit(std::optional<model::BookList> list, ListEditorModel::Saved = {});  // none: a new one
   void openAddToList(model::WorkRef);
@@ -168,8 +168,6 @@ class Lists final : public AccountModel {
   void add(const core::Id& list, const core::Id& work);
   void remove(const model::BookList&);  // can be undone
   void changed(const core::Id& list);
-
-  void save(const std::function<void(bool mayLeave)>&) override;  // asks about a list or note that is not saved
 
  private:
   void forgetClosed();

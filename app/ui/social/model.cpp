@@ -1,6 +1,5 @@
 #include "app/ui/social/model.h"
 
-#include "app/ui/library/leave_question.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/report.h"
@@ -17,6 +16,8 @@ SocialModel::SocialModel(LibraryModel& library)
       client(*library.clients.social),
       avatars([this](const std::string& handle, std::uint32_t pixels) { return client.avatarURL(handle, pixels); },
               [this](std::string address) { return client.avatar(std::move(address)); }, library.surroundings),
+      profileForm(library, "Your reader profile isn't saved yet."),
+      reportForm(library, "Your report isn't sent yet."),
       me_([this] { return client.myProfile(); },
           [this](core::Result<std::optional<model::MyProfile>> mine) { take(std::move(mine)); }) {
   library.wishes.profileRequired = [this](Action again) {
@@ -48,13 +49,6 @@ std::optional<model::ProfileSummary> SocialModel::myProfileSummary() const {
 
 void SocialModel::reload() {
   if (meError.peek()) loadMe();  // a sync has ended, so the service may be back
-}
-
-void SocialModel::save(const std::function<void(bool)>& then) {
-  LeaveQuestion& question = library.get<LeaveQuestion>();
-  profileForm.leave(question, "Your reader profile isn't saved yet.", [this, then, &question](bool mayLeave) {
-    mayLeave ? reportForm.leave(question, "Your report isn't sent yet.", then) : then(false);
-  });
 }
 
 void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {

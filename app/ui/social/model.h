@@ -8,8 +8,8 @@
 
 #include "app/refresh.h"
 #include "app/ui/design/avatars.h"
+#include "app/ui/library/form_place.h"
 #include "app/ui/library/model.h"
-#include "app/ui/social/form_place.h"
 #include "core/model/social/people.h"
 #include "core/model/social/report.h"
 
@@ -50,7 +50,6 @@ class SocialModel final : public AccountModel {
 
   void loadMe() { me_.run(); }
   void reload() override;
-  void save(const std::function<void(bool mayLeave)>&) override;  // asks about an unsaved profile
   // Opens the form, above any other sheet. It follows what the service says now; an empty one waits for that, since the
   // reader may have made their profile on another computer.
   void editProfile();
@@ -63,8 +62,8 @@ class SocialModel final : public AccountModel {
   // --- What SocialSheets shows
   // The reader is in that window, so the profile's form and errors come up there, and only there.
   Prop<bool> isInSettings{false};
-  FormPlace<ProfileFormModel> profileForm{};
-  FormPlace<ReportModel> reportForm{};
+  FormPlace<ProfileFormModel> profileForm;
+  FormPlace<ReportModel> reportForm;
   Prop<std::optional<std::string>> confirmBlock{};  // a handle; set it to ask
   Prop<std::optional<core::CoreError>> lastError{};
 

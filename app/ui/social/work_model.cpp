@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
 #include "app/ui/social/conversations.h"
 #include "app/ui/social/report.h"
@@ -178,7 +177,10 @@ void WorkPageModel::saved(const Review& mine) {
   load();
 }
 
-Reviews::Reviews(LibraryModel& library) : social_(library.get<SocialModel>()) {}
+Reviews::Reviews(LibraryModel& library)
+    : composer(library, "Your review isn't posted yet."),
+      quote(library, "Your quote isn't shared yet."),
+      social_(library.get<SocialModel>()) {}
 
 std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
   std::erase_if(pages_, [](const auto& one) { return one.second.expired(); });
@@ -197,13 +199,6 @@ void Reviews::open(const core::Id& review, const model::WorkRef& work) {
 void Reviews::reloadPage(const core::Id& work) {
   if (const auto found = pages_.find(work); found != pages_.end())
     if (const auto shown = found->second.lock()) shown->load();
-}
-
-void Reviews::save(const std::function<void(bool)>& then) {
-  LeaveQuestion& question = social_.library.get<LeaveQuestion>();
-  composer.leave(question, "Your review isn't posted yet.", [this, then, &question](bool mayLeave) {
-    mayLeave ? quote.leave(question, "Your quote isn't shared yet.", then) : then(false);
-  });
 }
 
 View ReviewRow(const std::shared_ptr<WorkPageModel>& page, Review review) {

@@ -79,16 +79,15 @@ class Reviews final : public AccountModel {
  public:
   explicit Reviews(LibraryModel&);
 
-  FormPlace<ReviewComposerModel> composer{};
-  FormPlace<ShareQuoteModel> quote{};
+  FormPlace<ReviewComposerModel> composer;
+  FormPlace<ShareQuoteModel> quote;
 
   std::shared_ptr<WorkPageModel> page(const core::Id& work);
   // Leads to it on the page of its work, where it stands above the others until another is opened: there may be many.
   void open(const core::Id& review, const model::WorkRef&);
   bool leadsThere() { return std::exchange(leads_there_, false); }  // whoever loads that page
   core::Id openedOf(const core::Id& work) const { return work == opened_.first ? opened_.second : core::Id(); }
-  void reloadPage(const core::Id& work);                          // if it is shown
-  void save(const std::function<void(bool mayLeave)>&) override;  // asks about a review, quote or report not yet sent
+  void reloadPage(const core::Id& work);  // if it is shown
 
  private:
   SocialModel& social_;

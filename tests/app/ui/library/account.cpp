@@ -251,11 +251,11 @@ TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
 }
 
 struct Sending : AccountModel {
-  explicit Sending(LibraryModel& library) : question(library.get<LeaveQuestion>()) {}
-  void save(const std::function<void(bool)>& then) override {
-    question.ask("They would have to be sent again.", then, {"Books are still being sent", "Stay", "Leave Anyway"});
+  explicit Sending(LibraryModel& library) {
+    const LeaveWords words{"Books are still being sent", "Stay", "Leave Anyway"};
+    library.get<LeaveQuestion>().addWork(
+        [words] { return std::optional(Unsaved{"They would have to be sent again.", {}, words}); });
   }
-  LeaveQuestion& question;
 };
 
 TEST_F(AccountChange, WhatIsHalfWrittenWaitsForItsReaderWhoQuitsAfterTheSignInHasEnded) {
@@ -418,9 +418,10 @@ TEST_F(AccountChange, TheAccountGoesAfterTheLastPlacesAreSaved) {
 
 // A feature's model, with all that one can ask for.
 struct Diary final : AccountModel {
-  explicit Diary(LibraryModel& library) : listening(library.onEvent([this](const auto&) { ++events; })) {}
+  explicit Diary(LibraryModel& library) : listening(library.onEvent([this](const auto&) { ++events; })) {
+    library.get<LeaveQuestion>().addText([this] { return may_leave ? std::nullopt : std::optional(Unsaved{"Dear"}); });
+  }
   void reload() override { ++reloads; }
-  void save(const std::function<void(bool)>& then) override { then(may_leave); }
   void send(const Action& sent) override { sending = sent; }
 
   int events = 0, reloads = 0;

@@ -180,6 +180,8 @@ TEST_F(ReviewCrossings, WhoLeavesIsAskedAboutARatingThatWaitsForTheShelf) {
   library.save([&](bool may_leave) { then = may_leave ? atService() : std::nullopt; });
   EXPECT_FALSE(library.get<LeaveQuestion>().message.peek());
   computer.wait(Posts::patience);
+  const auto turn = std::move(running.back());  // in which it asks; the service hasn't answered
+  running.pop_back(), turn();
   EXPECT_TRUE(library.get<LeaveQuestion>().message.peek());
   EXPECT_FALSE(then);
   answerAll();
