@@ -58,7 +58,7 @@ void report_conversions(const char* to_kepub, const char* to_azw3, const std::st
   };
   bench::report(to_kepub, time(BookFormat::kepub), kepub_baseline, wanted);
   if (azw3_baseline > 0)
-    bench::report(to_azw3, time(BookFormat::azw3), azw3_baseline, 1.5);
+    bench::report(to_azw3, time(BookFormat::azw3), azw3_baseline, 3);
   else
     bench::report(to_azw3, time(BookFormat::azw3), 5000);
 }

@@ -26,15 +26,15 @@ int main() {
     INSERT INTO data SELECT i, i, 'EPUB', 1000, 'Book - Ann Lee' FROM numbers;
     COMMIT;)");
 
-  const double tables = bench::best([&] {
+  const auto tables = [&] {
     core::Database database(file, core::Database::Access::foreign);
     for (const char* table :
          {"books", "authors", "books_authors_link", "tags", "books_tags_link", "identifiers", "comments", "data"}) {
       core::Statement row = database.query("SELECT * FROM " + std::string(table));
       while (row.next()) bench::keep(std::string(row.text(1)) + std::string(row.text(2)));
     }
-  });
-  const double ours = bench::best([&] { bench::keep(calibre::open(folder / "Books", folder / "scratch", {})); });
+  };
+  const auto ours = [&] { bench::keep(calibre::open(folder / "Books", folder / "scratch", {})); };
   bench::report("a calibre library of 20,000 books", ours, tables, 3);
-  bench::report("the same", ours, 1000);
+  bench::report("the same", bench::best(ours), 1000);
 }

@@ -54,12 +54,12 @@ void details() {
 void main_thread() {
   support::Desk desk;
   const core::Id shown = desk.add_book({{"title", "Emma"}});
-  std::chrono::duration<double, std::milli> longest{};
+  double longest = 0;
   const auto turn = [&] {
-    const auto start = std::chrono::steady_clock::now();
+    const double start = bench::passed();
     bench::keep(desk.clients.core->book(shown));
     bench::keep(desk.clients.core->pendingSummary());
-    longest = std::max<decltype(longest)>(longest, std::chrono::steady_clock::now() - start);
+    longest = std::max(longest, bench::passed() - start);
   };
   bool has_ended = false;
   int turns = 0;
@@ -71,7 +71,7 @@ void main_thread() {
         has_ended = true;
       });
   while (!has_ended) desk.loop.until([&, seen = turns] { return has_ended || turns > seen; });
-  bench::report("longest turn in an import of 500 books", longest.count(), 16);
+  bench::report("longest turn in an import of 500 books", longest, 16);
 }
 
 }  // namespace

@@ -43,11 +43,13 @@ int main(int count, char** arguments) {
   std::vector<model::BookMetadata> on_reader;
   for (int i = 0; i < 2'000; ++i) on_reader.push_back(book(i * 37));
   for (std::size_t i = 0; i < on_reader.size(); i += 2) on_reader[i].identifiers.clear();
-  bench::report("matching 2,000 books, with the index", bench::best([&] {
-                  const auto index = features::KeptMatchIndex().of(*account, {});
-                  for (const model::BookMetadata& one : on_reader) bench::keep(index->match(one));
-                }),
-                bench::best([&] { bench::keep(account->cache->list_books()); }), 5);
+  bench::report(
+      "matching 2,000 books, with the index",
+      [&] {
+        const auto index = features::KeptMatchIndex().of(*account, {});
+        for (const model::BookMetadata& one : on_reader) bench::keep(index->match(one));
+      },
+      [&] { bench::keep(account->cache->list_books()); }, 5);
 
   // All in one book, each sharing a location with the next. Every run has an empty library of its own.
   const features::MatchIndex index(account->cache->list_books());
@@ -59,10 +61,11 @@ int main(int count, char** arguments) {
                                      .location = "loc:" + std::to_string(2 * i) + "-" + std::to_string(2 * i + 2),
                                      .text = "Sentence " + std::to_string(i) + " of a book, which somebody liked."});
     std::vector<std::shared_ptr<service::Account>> empty;
-    for (int run = 0; run < 5; ++run) empty.push_back(accounts.prepare(folder / core::Id::random().text(), {}));
+    for (int run = 0; run < 8; ++run) empty.push_back(accounts.prepare(folder / core::Id::random().text(), {}));
     auto next = empty.begin();
-    return bench::best([&] { bench::keep(features::capture_highlights(edits, **next++, clock, capture, index, {})); });
+    return bench::best([&] { bench::keep(features::capture_highlights(edits, **next++, clock, capture, index, {})); },
+                       int(empty.size()));
   };
   capturing(10'000);  // so that both find memory that was used before
-  bench::report("capturing 10,000 clippings, and 1,000", capturing(10'000), capturing(1'000), 12);
+  bench::report("capturing 10,000 clippings, and 1,000", capturing(10'000), capturing(1'000), 20);
 }

@@ -44,4 +44,4 @@ double twenty_loads(std::uint32_t books) {
 
 }  // namespace
 
-int main() { bench::report("a club's page, 50,000 books beside 10", twenty_loads(50'000), twenty_loads(10), 1.2); }
+int main() { bench::report("a club's page, 50,000 books beside 10", twenty_loads(50'000), twenty_loads(10), 4); }

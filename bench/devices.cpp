@@ -51,18 +51,19 @@ int main() {
     for (int chunk = 0; chunk < 200; ++chunk) book << core::random_bytes(mebibyte);
   }
   const long before = bench::peak_kib();
-  const double placing = bench::best([&] {
+  const auto placing = [&] {
     const model::SentBook sent = reader->send_book(
         {.format = model::BookFormat::epub, .metadata = {"Large"}, .source = devices::file_source(computer / "book")},
         {}, {});
     std::filesystem::remove(volume / sent.path);
-  });
+  };
+  placing();
   const long grown = bench::peak_kib() - before;
-  const double copying = bench::best([&] {
+  const auto copying = [&] {
     plain_copy(computer / "book", volume / "copy");
     std::filesystem::remove(volume / "copy");
-  });
-  bench::report("Placing a book of 200 MB", placing, copying, 1.2);
+  };
+  bench::report("Placing a book of 200 MB", placing, copying, 1.2, bench::passed);
   std::printf("%-40s %10ld KiB\n", "  memory grew by", grown);
 
   const std::string page = pdf_stream("", core::random_bytes(200'000));

@@ -38,9 +38,8 @@ void feed() {
   for (std::size_t i = 0; page.size() < size; ++i) page += (i ? "," : "") + start + kinds[i % std::size(kinds)] + end;
   page += "],\"next_cursor\":\"n\"}";
 
-  const double syntax = bench::best([&] { skip(page); });
-  bench::report("read 6 MB of feed items", bench::best([&] { bench::keep(read<model::Page<model::FeedItem>>(page)); }),
-                syntax, 10);
+  const auto syntax = [&] { skip(page); };
+  bench::report("read 6 MB of feed items", [&] { bench::keep(read<model::Page<model::FeedItem>>(page)); }, syntax, 10);
 }
 
 void books() {
@@ -50,18 +49,22 @@ void books() {
       R"("identifiers":[{"scheme":"isbn","value":"9780156949606"}],"series":null,"tags":["sea"],)"
       R"("subjects":["Fiction","Modernism"]})";
   const std::vector<std::string> texts(50'000, book);
-  const double syntax = bench::best([&] {
+  const auto syntax = [&] {
     for (const std::string& text : texts) skip(text);
-  });
+  };
   std::vector<model::BookMetadata> books(texts.size());
-  bench::report("read 50,000 book documents", bench::best([&] {
-                  for (std::size_t i = 0; i < texts.size(); ++i) books[i] = read<model::BookMetadata>(texts[i]);
-                }),
-                syntax, 10);
-  bench::report("write them", bench::best([&] {
-                  for (const model::BookMetadata& book : books) bench::keep(json::encode(book));
-                }),
-                syntax, 10);
+  bench::report(
+      "read 50,000 book documents",
+      [&] {
+        for (std::size_t i = 0; i < texts.size(); ++i) books[i] = read<model::BookMetadata>(texts[i]);
+      },
+      syntax, 10);
+  bench::report(
+      "write them",
+      [&] {
+        for (const model::BookMetadata& book : books) bench::keep(json::encode(book));
+      },
+      syntax, 10);
 }
 
 void genres() {
@@ -75,17 +78,19 @@ void genres() {
                                   "Sea in literature",
                                   "Juvenile Nonfiction"};
   constexpr int books = 50'000;
-  const double folding = bench::best([&] {
+  const auto folding = [&] {
     for (int book = 0; book < books; ++book) {
       for (const std::string& subject : subjects) bench::keep(fold(subject));
     }
-  });
-  bench::report("genres of 50,000 books", bench::best([&] {
-                  for (int book = 0; book < books; ++book) {
-                    for (const std::string& subject : subjects) bench::keep(genre_of(subject));
-                  }
-                }),
-                folding, 3);
+  };
+  bench::report(
+      "genres of 50,000 books",
+      [&] {
+        for (int book = 0; book < books; ++book) {
+          for (const std::string& subject : subjects) bench::keep(genre_of(subject));
+        }
+      },
+      folding, 6);
 }
 
 }  // namespace

@@ -38,6 +38,6 @@ int main() {
     while (row.next()) bytes += row.text(0).size() + row.text(1).size() + row.text(2).size();
     bench::keep(bytes);
   };
-  bench::report("2,000 highlights, 120,000 chapters", bench::best(ours), bench::best(baseline), 3);
+  bench::report("2,000 highlights, 120,000 chapters", ours, baseline, 3);
   return named == books ? 0 : 1;
 }

@@ -51,7 +51,6 @@ class Library {
                              {"text", std::move(text)}});
   }
   void add_book() {
-    static constexpr const char* statuses[] = {"read", "reading", "want_to_read"};
     Value::Object fields{{"metadata", Value::Object{{"title", words(3)},
                                                     {"authors", Value::List{Value::Object{{"name", words(2)}}}},
                                                     {"description", words(50)}}},
@@ -59,8 +58,8 @@ class Library {
                          {"blake3", hash()},
                          {"cover", Value::Object{{"blake3", hash()}}}};
     if (pick(3)) {
-      fields["reading_status"] = statuses[pick(3)];
-      fields["finished_at"] = "2023-0" + std::to_string(1 + pick(9)) + "-11T12:00:00Z";
+      fields["reading_status"] = pick(500) == 0 ? "reading" : pick(2) ? "read" : "want_to_read";
+      fields["finished_at"] = std::to_string(2000 + pick(24)) + "-05-11T12:00:00Z";
       fields["reading_progress_kobo"] =
           Value::Object{{"percent", pick(100)}, {"source", "kobo"}, {"updated_at", "2023-10-11T12:00:00Z"}};
     }
@@ -126,42 +125,40 @@ int main(int argument_count, char** arguments) {
     }
   }
 
-  const auto ours = [](const auto& work) { return bench::best([&] { bench::keep(work()); }); };
   const auto scan = [&](const char* sql, int columns) {
-    return bench::best([&] {
+    return [&plain, sql, columns] {
       std::size_t bytes = 0;
       for (core::Statement row = plain.query(sql); row.next();)
         for (int column = 0; column < columns; ++column) bytes += row.text(column).size();
       bench::keep(bytes);
-    });
+    };
   };
 
-  bench::report("list of all books, by its interface",
-                ours([&] { return loop.result(features.clients().core->listBooks({})); }),
-                ours([&] { return cache.list_books(); }), 1.05);
+  bench::report(
+      "list of all books, by its interface", [&] { bench::keep(loop.result(features.clients().core->listBooks({}))); },
+      [&] { bench::keep(cache.list_books()); }, 1.05);
 
-  const double reading_fields = ours([&] { return cache.reading_fields(); });
-  bench::report("reading board", ours([&] { return features::reading_board(account, {}); }), reading_fields, 2);
+  const auto reading_fields = [&] { bench::keep(cache.reading_fields()); };
+  bench::report("reading board", [&] { bench::keep(features::reading_board(account, {})); }, reading_fields, 2);
   const core::Day today{std::chrono::days(19'000)};
-  bench::report("reading year", ours([&] { return features::reading_year(account, 2023, today); }), reading_fields, 2);
-  const double board_and_year = ours([&] {
-    return std::pair(features::reading_board(account, model::BoardSort::recent_activity),
-                     features::reading_year(account, 2023, today));
-  });
-  bench::report("snapshot for the widgets", ours([&] {
-                  return loop.result(features.clients().widgets->writeWidgetSnapshot(folder / "Widgets", true)).value();
-                }),
-                board_and_year, 1.2);
-  bench::report("custom shelves", ours([&] { return features::custom_shelves(account); }),
-                scan("SELECT book_id, element FROM book_sets", 2), 3);
+  bench::report("reading year", [&] { bench::keep(features::reading_year(account, 2023, today)); }, reading_fields, 2);
+  bench::report(
+      "snapshot for the widgets", bench::best([&] {
+        bench::keep(loop.result(features.clients().widgets->writeWidgetSnapshot(folder / "Widgets", true)).value());
+      }),
+      20);
+  bench::report(
+      "custom shelves", [&] { bench::keep(features::custom_shelves(account)); },
+      scan("SELECT book_id, element FROM book_sets", 2), 3);
 
   // Every book has its thumbnail.
   plain.script(R"(
 CREATE TEMP TABLE versions AS SELECT id, json_extract(doc, '$.cover_version') AS version FROM books WHERE version <> '';
 INSERT INTO blobs(hash, kind, size, book_id, last_access) SELECT version, 'thumbnail', 1, id, 0 FROM versions;
 INSERT INTO meta(key, value) SELECT 'cover.thumbnail.' || version, version FROM versions)");
-  bench::report("prefetch of no thumbnail", bench::best([&] { features::prefetch_thumbnails(context, 48, {}); }),
-                scan("SELECT id, doc FROM books", 2), 3);
+  bench::report(
+      "prefetch of no thumbnail", [&] { features::prefetch_thumbnails(context, 48, {}); },
+      scan("SELECT id, doc FROM books", 2), 3);
 
   core::write_file(folder / "book.epub", small_epub(pages));
   const auto epub = std::make_shared<features::EpubFile>(folder / "book.epub");
@@ -169,7 +166,7 @@ INSERT INTO meta(key, value) SELECT 'cover.thumbnail.' || version, version FROM 
                                         "Desk");
   // Where marks stand is remembered: each run looks at the chapter for the first time.
   std::vector<features::ReaderSession::Texts> texts;
-  for (int run = 0; run < 5; ++run) {
+  for (int run = 0; run < 20; ++run) {
     texts.push_back(core.workers.start(
         [&](const core::Stop& stop) { return std::make_shared<features::SegmentTexts>(session, stop); }));
     texts.back().wait({});
@@ -177,23 +174,26 @@ INSERT INTO meta(key, value) SELECT 'cover.thumbnail.' || version, version FROM 
   std::string text;
   for (const std::string& page : pages) text += page;
   const std::string chapter = features::xhtml_text(pages[chapters / 2]);
-  bench::report("marks of a chapter", ours([&] {
-                  *session.texts.lock() = texts.back();
-                  texts.pop_back();
-                  return features::reader_marks(account, session, chapters / 2, chapter, {});
-                }),
-                ours([&] {
+  bench::report("marks of a chapter",
+                bench::best(
+                    [&] {
+                      *session.texts.lock() = texts.back();
+                      texts.pop_back();
+                      bench::keep(features::reader_marks(account, session, chapters / 2, chapter, {}));
+                    },
+                    int(texts.size())),
+                bench::best([&] {
                   std::size_t found = 0;
                   for (const std::string& quote : quotes) found += text.find(quote, text.find(quote) + 1);
-                  return found;
+                  bench::keep(found);
                 }),
                 2);
 
   double progression = 0;
-  bench::report("page turn", ours([&] {
-                  const model::PagePosition position{.spine = 1, .progression = progression += 0.1};
+  bench::report("page turn", bench::best([&] {
+                  const model::PagePosition position{.spine = 1, .progression = progression += 0.009};
                   bench::keep(session.describe(session.locator(position)));
-                  return features::save_reader_position(account, clock, session, position, true);
+                  bench::keep(features::save_reader_position(account, clock, session, position, true));
                 }),
                 5);
   core.finish();

@@ -20,18 +20,18 @@ static double open_and_unfold(std::size_t entries) {
   sections[0].more.resize(entries - sections[0].entries.size(), sections[0].more[0]);
   for (model::LoreEntryView& entry : sections[0].more) entry.id = fakes.library.new_id();
 
-  std::chrono::duration<double, std::milli> best = std::chrono::hours(1);
+  double best = 1e9;
   for (int run = 0; run < 5; ++run) {
     library.navigation.goTo({});
     loop.run_steps(), window.settle();
     app::openLore(library, fakes::lore_demo::series());
     window.settle();  // the fake makes its answer here, as the core would on a worker
-    const auto start = std::chrono::steady_clock::now();
+    const double start = bench::work();
     loop.run_steps(), window.settle();
     window.press("lore-show-more");
-    best = std::min<decltype(best)>(best, std::chrono::steady_clock::now() - start);
+    best = std::min(best, bench::work() - start);
   }
-  return best.count();
+  return best;
 }
 
 int main() { bench::report("a page of lore, 2,000 entries beside 20", open_and_unfold(2000), open_and_unfold(20), 3); }

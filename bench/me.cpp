@@ -1,5 +1,5 @@
 // Asks who is signed in: one after the other beside the same requests from a worker without the program's floors
-// between, and up to 200 at once of a service that takes 20 ms for its answer.
+// between, and up to 200 at once of a service that takes 200 ms for its answer.
 #include <atomic>
 #include <thread>
 #include <vector>
@@ -17,31 +17,28 @@ int main() {
   });
   interface::CoreClient& client = *desk.clients.core;
 
-  const auto time_of = [](const auto& call) {
-    const auto calls = [&] {
+  const auto calls = [](const auto& call) {
+    return [call] {
       for (int i = 0; i < 300; ++i) call();
     };
-    return bench::best(calls, 30);
   };
-  const double bare = time_of([&] {
+  const auto bare = calls([&] {
     desk.loop.result(core::Call<std::string>(desk.core.workers, [desk = &desk](const core::Stop& stop) {
       return desk->core.api.http().send({.url = desk->server.url("/v1/me")}, stop).all(stop);
     }));
   });
-  bench::report("me, 300 one after the other", time_of([&] { desk.loop.result(client.me()).value(); }), bare, 1.2);
+  bench::report("me, 300 one after the other", calls([&] { desk.loop.result(client.me()).value(); }), bare, 1.2);
 
-  delay = 20ms;
+  delay = 200ms;
 
   for (const int count : {1, 50, 200}) {
     std::vector<double> times;
     auto caller = std::make_shared<core::Caller>(desk.loop);
     for (int round = 0; round < 2; ++round) {  // the first opens the connections
       times.clear();
-      const auto start = std::chrono::steady_clock::now();
+      const double start = bench::passed();
       for (int i = 0; i < count; ++i)
-        client.me().start(caller, [&](core::Result<model::Me>) {
-          times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-        });
+        client.me().start(caller, [&](core::Result<model::Me>) { times.push_back(bench::passed() - start); });
       desk.loop.until([&] { return times.size() == static_cast<std::size_t>(count); });
     }
     std::nth_element(times.begin(), times.begin() + count / 2, times.end());

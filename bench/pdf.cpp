@@ -22,7 +22,7 @@ int main() {
   objects.push_back(packed_objects(2'000, places, texts));
   const std::string file = pdf_file(objects, "/Info 1000 0 R") + "\nstartxref\n0\n%%EOF\n";
 
-  const double search = bench::best([&] { bench::keep(file.find("not there")); });
-  bench::report("metadata of a 50 MB PDF", bench::best([&] { bench::keep(formats::pdf::read(file)); }), search, 3);
-  bench::report("its cover", bench::best([&] { bench::keep(formats::pdf::extract_cover(file)); }), search, 3);
+  const auto search = [&] { bench::keep(file.find("not there")); };
+  bench::report("metadata of a 50 MB PDF", [&] { bench::keep(formats::pdf::read(file)); }, search, 3);
+  bench::report("its cover", [&] { bench::keep(formats::pdf::extract_cover(file)); }, search, 3);
 }

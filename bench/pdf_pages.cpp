@@ -58,10 +58,5 @@ int main(int count, char** arguments) {
     bench::keep(paper);
   };
   turn(), draw();  // both look for their fonts
-  double ours = 1e9, baseline = 1e9;
-  for (int run = 0; run < 40; ++run) {  // by turns, as the load of the computer changes
-    ours = std::min(ours, bench::best(turn, 1));
-    baseline = std::min(baseline, bench::best(draw, 1));
-  }
-  bench::report("turning a page of a PDF", ours, baseline, 1.3);
+  bench::report("turning a page of a PDF", turn, draw, 1.3, bench::passed);
 }

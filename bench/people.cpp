@@ -17,12 +17,13 @@ int main() {
   });
   interface::SocialClient& client = *desk.clients.social;
 
-  const double page = bench::best([&] {
+  const auto page = [&] {
     if (!desk.loop.result(client.profilePage("ann")).value().failed.empty())
       throw std::logic_error("a section has failed");
-  });
-  bench::report("a reader's page beside one request", page,
-                bench::best([&] { desk.loop.result(client.profile("ann")).value(); }), 2.5);
+  };
+  bench::report(
+      "a reader's page beside one request", page, [&] { desk.loop.result(client.profile("ann")).value(); }, 2.5,
+      bench::passed);
 
   requests = 0;
   const std::string name = "marguerite";

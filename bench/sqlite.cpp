@@ -49,7 +49,7 @@ int main() {
     bench::keep(bytes);
   };
 
-  bench::report("20,000 look-ups in SQLite", bench::best(ours), bench::best(baseline), 1.2);
+  bench::report("20,000 look-ups in SQLite", ours, baseline, 1.2);
   sqlite3_finalize(statement);
   sqlite3_close(plain);
 }

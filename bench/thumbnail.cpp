@@ -18,10 +18,10 @@ int main() {
   }
   const std::string cover = writer.finish();
 
-  const double decoding = bench::best([&] {
+  const auto decoding = [&] {
     const auto image = formats::image::open_jpeg(cover);
     for (int y = 0; y < height; ++y) bench::keep(image->next_row());
-  });
-  const double ours = bench::best([&] { bench::keep(formats::thumbnail::generate(cover, {330, 470, 80})); });
+  };
+  const auto ours = [&] { bench::keep(formats::thumbnail::generate(cover, {330, 470, 80})); };
   bench::report("thumbnail of 3000 x 4500", ours, decoding, 1.3);
 }

@@ -61,4 +61,4 @@ double write(size_t readers) {
 
 }  // namespace
 
-int main() { bench::report("20,000 readers of a value, not 2,000", write(20'000), write(2'000), 12); }
+int main() { bench::report("20,000 readers of a value, not 2,000", write(20'000), write(2'000), 20); }

@@ -36,11 +36,11 @@ int main() {
   const std::string book(size, 'b');
   core::write_file(folder / "book.epub", book);
 
-  const double bare = bench::best([&] { bench::keep(client.send({.method = "PUT", .url = url, .body = book}, {})); });
+  const auto bare = [&] { bench::keep(client.send({.method = "PUT", .url = url, .body = book}, {})); };
   service::Uploads uploads(api, clock, accounts, [](auto&, auto&) { return api_client::Anonymous(); });
-  const double ours = bench::best([&] {
+  const auto ours = [&] {
     uploads.upload_book(*accounts.current(), folder / "book.epub", {std::string(64, 'b'), size, "book.epub", ""},
                         [](model::Progress) {}, {});
-  });
+  };
   bench::report("upload of 200 MB", ours, bare, 1.5);
 }

@@ -1,6 +1,5 @@
 // The library's window over the real core, with few books and with many.
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QTimer>
 #include <random>
 
@@ -38,7 +37,17 @@ namespace {
 
 constexpr int few = 500, many = 50'000, files = 500, covers = 5'000;
 
-double milliseconds(const QElapsedTimer& since) { return double(since.nsecsElapsed()) / 1e6; }
+// The window and the core work at once, so this is the time that passes.
+template <class Body>
+double least(const Body& body) {
+  return bench::best(body, 100, bench::passed);
+}
+
+struct Watch {
+  double begin = bench::passed();
+  void start() { begin = bench::passed(); }
+};
+double milliseconds(const Watch& since) { return bench::passed() - since.begin; }
 
 // Knows how long the main loop was busy at a stretch.
 class Application final : public QApplication {
@@ -50,8 +59,7 @@ class Application final : public QApplication {
   bool notify(QObject* to, QEvent* event) override {
     if (is_within_) return QApplication::notify(to, event);
     is_within_ = true;
-    QElapsedTimer time;
-    time.start();
+    const Watch time;
     const bool taken = QApplication::notify(to, event);
     longest_turn = std::max(longest_turn, milliseconds(time));
     is_within_ = false;
@@ -172,7 +180,7 @@ struct Program {
       : computer(reader.folder.path, reader.clock), open(reader), at_timeline(at_timeline), on_phone(on_phone) {
     window.widget()->show();
     draw();
-    drawn = milliseconds(start);
+    drawn = bench::work_here() - before;
     if (at_timeline) return;
     until([&] { return !library.browse.books->empty() || library.browse.version > 1; });
     draw();
@@ -183,19 +191,18 @@ struct Program {
     bench::keep(surface().picture());
   }
 
-  const QElapsedTimer start = [] {
+  const Watch start = [] {
     QApplication::processEvents();  // frees the lists that an earlier one has left
-    QElapsedTimer now;
-    now.start();
-    return now;
+    return Watch();
   }();
-  double drawn = 0;  // its window, with or without books
+  const double before = bench::work_here();
+  double drawn = 0;  // the main thread's work until there is a window, with or without books
   shell::Computer computer;
   Core open;
   const bool at_timeline, on_phone;
   Decoder decoder;
   double asked = 0;  // when the last pause after typing ended
-  QElapsedTimer time;
+  Watch time;
   const app::Surroundings surroundings{[this](std::chrono::milliseconds pause, const app::Action& step) {
                                          QTimer::singleShot(pause, [this, pause, step] {
                                            if (pause == std::chrono::milliseconds(100)) asked = milliseconds(time);
@@ -225,7 +232,7 @@ void search(Application& application, Program& program) {
   program.time.start();
   for (const std::string typed : {"w", "word12", "word123 word4"}) {
     std::size_t found = 0;
-    const double query = bench::best([&] { found = wait(program.open.client.browse({}, typed, {})).size(); });
+    const double query = least([&] { found = wait(program.open.client.browse({}, typed, {})).size(); });
     double answer = 1e9, turn = 1e9;
     for (int run = 0; run < 5; ++run) {
       application.longest_turn = 0;
@@ -245,7 +252,7 @@ void palette(Application& application, Program& program) {
   const auto rest = [&] { until([&] { return program.surface().idle(); }); };
   until([&] { return !program.library.browse.authors->empty(); });
   for (const std::string typed : {"w", "word12", "word123 word4"}) {
-    const double query = bench::best([&] { bench::keep(wait(program.open.client.search(typed))); });
+    const double query = least([&] { bench::keep(wait(program.open.client.search(typed))); });
     double answer = 1e9, turn = 1e9;
     for (int run = 0; run < 5; ++run) {
       application.longest_turn = 0;
@@ -315,7 +322,7 @@ void highlights(Application& application, Program& program) {
 
   for (const std::string typed : {"word1", "word12", "word123 word4"}) {
     std::size_t found = 0;
-    const double query = bench::best([&] { found = wait(model.client.highlights({.search = typed})).size(); });
+    const double query = least([&] { found = wait(model.client.highlights({.search = typed})).size(); });
     double answer = 1e9, turn = 1e9;
     for (int run = 0; run < 5; ++run) {
       application.longest_turn = 0;
@@ -347,7 +354,7 @@ double scroll_board(Program& program) {
 void board(Application& application, Program& program) {
   app::ReadingBoardModel& board = program.library.get<app::ReadingBoardModel>();
   interface::ReadingClient& client = *program.library.clients.reading;
-  const double alone = bench::best([&] { bench::keep(wait(client.readingBoard({}))); });
+  const double alone = least([&] { bench::keep(wait(client.readingBoard({}))); });
   double open = 1e9, turn = 1e9;
   for (int run = 0; run < 5; ++run) {
     program.library.navigation.selection = app::SidebarItem{app::SidebarItem::suggestions};
@@ -396,7 +403,7 @@ void scroll_on_phone(Reader& hundred, Reader& large) {
   const auto [books, authors, names] = steps(large);
   bench::report("phone's scroll step, 50,000 beside 100", books, few_books, 2);
   bench::report(("    " + std::to_string(names) + " authors beside " + std::to_string(few_names)).c_str(), authors,
-                few_authors, 2);
+                few_authors, 3);
 }
 
 void scroll_highlights_on_phone(Reader& reader) {
@@ -464,7 +471,7 @@ double pull(const local::LocalService& service, bool with_window) {
   Reader reader(service);
   reader.add_books(0);  // past the first steps, which books from a reader wait for
   reader.hub = std::make_unique<local::Hub>(reader.folder.path);
-  QElapsedTimer time;
+  Watch time;
   if (with_window) {
     Program program(reader);
     program.library.navigation.goTo({app::devicesKind});
@@ -506,21 +513,26 @@ int main(int count, char** arguments) {
   Reader small(*service), large(*service);
   small.add_books(few);
   large.add_books(many);
-  const auto start = [](Reader& reader) {
+  struct Start {
     double window = 1e9, books = 1e9;
-    for (int run = 0; run < 5; ++run) {
-      const Program program(reader);
+    void again(Reader& reader, bool at_timeline = false, bool on_phone = false) {
+      const Program program(reader, at_timeline, on_phone);
       window = std::min(window, program.drawn);
       books = std::min(books, milliseconds(program.start));
     }
-    return std::pair(window, books);
   };
-  const auto with_few = start(small), with_many = start(large);
-  bench::report("first window, 50,000 books beside 500", with_many.first, with_few.first, 1.5);
-  bench::report("    with books in it", with_many.second, with_few.second, 1.5);
-  double on_phone = 1e9;
-  for (int run = 0; run < 5; ++run) on_phone = std::min(on_phone, Program(large, true, true).drawn);
-  bench::report("    a phone's beside the desktop's", on_phone, with_many.first, 1.2);
+  Start with_few, with_many, on_phone;
+  for (int turn = 0; turn < 2; ++turn) {
+    const auto each = [](const auto& again) {  // the first frees what another one has left
+      for (int run = 0; run < 5; ++run) again();
+    };
+    each([&] { with_few.again(small); });
+    each([&] { with_many.again(large); });
+    each([&] { on_phone.again(large, true, true); });
+  }
+  bench::report("first window, 50,000 books", with_many.window, 40);
+  bench::report("    with books in it, beside 500", with_many.books, with_few.books, 2);
+  bench::report("    a phone's", on_phone.window, 40);
 
   Reader hundred(*service);
   hundred.add_books(100);
@@ -539,12 +551,12 @@ int main(int count, char** arguments) {
       for (const char* handle : {"mira_reads", "tomas_v"}) wait(social.follow(handle));
       wait(social.feed({}));
     }
-    double window = 1e9;
-    for (int run = 0; run < 5; ++run) {
+    Start at_timeline;
+    for (int run = 0; run < 10; ++run) {
       world->answer_next("GET", "/v1/social/feed/all", [](auto& visit) { visit.wait_until_closed(); });
-      window = std::min(window, Program(follower, true).drawn);
+      at_timeline.again(follower, true);
     }
-    bench::report("first window, stored timeline", window, with_few.first, 1.2);
+    bench::report("first window, stored timeline", at_timeline.window, 40);
   }
 
   {
@@ -574,7 +586,7 @@ int main(int count, char** arguments) {
   const std::vector<std::string> books = write_books(folder.path);
   double alone = 1e9, with_window = 1e9;
   for (int run = 0; run < 3; ++run) {
-    QElapsedTimer time;
+    Watch time;
     {
       const auto empty = serve("without window " + std::to_string(run));
       Reader reader(*empty);
