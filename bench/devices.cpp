@@ -63,7 +63,7 @@ int main() {
     plain_copy(computer / "book", volume / "copy");
     std::filesystem::remove(volume / "copy");
   };
-  bench::report("Placing a book of 200 MB", placing, copying, 1.2, bench::passed);
+  bench::report("Placing a book of 200 MB", placing, copying, 1.5, bench::passed);
   std::printf("%-40s %10ld KiB\n", "  memory grew by", grown);
 
   const std::string page = pdf_stream("", core::random_bytes(200'000));

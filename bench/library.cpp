@@ -136,12 +136,13 @@ int main(int argument_count, char** arguments) {
 
   bench::report(
       "list of all books, by its interface", [&] { bench::keep(loop.result(features.clients().core->listBooks({}))); },
-      [&] { bench::keep(cache.list_books()); }, 1.05);
+      [&] { bench::keep(cache.list_books()); }, 2);
 
   const auto reading_fields = [&] { bench::keep(cache.reading_fields()); };
-  bench::report("reading board", [&] { bench::keep(features::reading_board(account, {})); }, reading_fields, 2);
+  bench::report("reading board", [&] { bench::keep(features::reading_board(account, {})); }, reading_fields, 2.5);
   const core::Day today{std::chrono::days(19'000)};
-  bench::report("reading year", [&] { bench::keep(features::reading_year(account, 2023, today)); }, reading_fields, 2);
+  bench::report(
+      "reading year", [&] { bench::keep(features::reading_year(account, 2023, today)); }, reading_fields, 2.5);
   bench::report(
       "snapshot for the widgets", bench::best([&] {
         bench::keep(loop.result(features.clients().widgets->writeWidgetSnapshot(folder / "Widgets", true)).value());

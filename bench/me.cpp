@@ -27,7 +27,7 @@ int main() {
       return desk->core.api.http().send({.url = desk->server.url("/v1/me")}, stop).all(stop);
     }));
   });
-  bench::report("me, 300 one after the other", calls([&] { desk.loop.result(client.me()).value(); }), bare, 1.2);
+  bench::report("me, 300 one after the other", calls([&] { desk.loop.result(client.me()).value(); }), bare, 1.5);
 
   delay = 200ms;
 

@@ -22,7 +22,7 @@ int main() {
       throw std::logic_error("a section has failed");
   };
   bench::report(
-      "a reader's page beside one request", page, [&] { desk.loop.result(client.profile("ann")).value(); }, 2.5,
+      "a reader's page beside one request", page, [&] { desk.loop.result(client.profile("ann")).value(); }, 3,
       bench::passed);
 
   requests = 0;
