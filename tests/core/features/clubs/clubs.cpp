@@ -226,7 +226,7 @@ TEST_F(Clubs, TheEndOfALongThreadIsKnownAtTheNextVisit) {
     visit.answer(200, json::encode(model::ClubPostPage{thread, {}, is_end ? model::Cursor() : model::Cursor("3")}));
   });
   for (const char* cursor : {"2", "3"}) get(clubs.clubThread(club, other, cursor));
-  EXPECT_EQ(get(clubs.clubThread(club, other, {})).end_cursor, "3");
+  EXPECT_EQ(get(clubs.clubThread(club, other, {})).end_cursor.value(), "3");
 }
 
 TEST_F(Clubs, AShortLookAtALaterChapterIsNotToldToTheClub) {
