@@ -1,6 +1,9 @@
 // What has two halves, between the library and a reader, and is broken off between them.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <utility>
+
 #include "core/base/sqlite.h"
 #include "core/base/time.h"
 #include "core/features/devices/progress.h"
@@ -25,15 +28,20 @@ struct Interrupted : testing::Test, support::Books {
 
 TEST_F(Interrupted, ABookKeepsWhatTheServiceHasReadThoughTheSyncsAfterItsPullDoNotBringIt) {
   connect("generic");
+  std::atomic<bool> is_read = false;
+  bool was_refused = false;
+  service.door = [&](local::Visit& visit, const auto& serve) {
+    if (!is_read || visit.method != "GET" || visit.path != "/v1/sync/ops") return serve();
+    if (!std::exchange(was_refused, true)) return visit.answer(500);
+    visit.answer(200, R"({"ops":[],"next_cursor":"0","has_more":false})", {{"Content-Type", "application/json"}});
+  };
   const auto fail = [&](Progress step) {
     if (step.phase != Progress::Phase::finishing) return;
     clock.advance(1s);  // what is written now is newer than what the service wrote
-    service.answer_next("GET", "/v1/sync/ops", [first = step.done < 1000](local::Visit& visit) {
-      if (first) return visit.answer(500);
-      visit.answer(200, R"({"ops":[],"next_cursor":"0","has_more":false})", {{"Content-Type", "application/json"}});
-    });
+    is_read = true;
   };
   EXPECT_EQ(sync(fail).added.size(), 2u);
+  service.door = {};
   EXPECT_LT(cache().count_books(), 2u);
   sync_library();
   ASSERT_EQ(cache().count_books(), 2u);
