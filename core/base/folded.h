@@ -11,4 +11,7 @@ std::string folded(std::string_view text);
 // To sort names as readers expect: numbers count by their value, so that "Vol. 9" comes before "Vol. 10".
 std::string with_numbers_by_value(std::string_view name);
 
+std::string family_name_first(std::string_view name);  // "Doyle, Arthur Conan", unless it has a comma
+std::string author_to_sort_by(std::string_view name);  // the same of most; 夏目 漱石 begins with the family's name
+
 }  // namespace core

@@ -123,8 +123,8 @@ static std::string_view without_signs(std::string_view text, std::string& room) 
   return core::trim(room).empty() ? text : room;
 }
 
-// folded(text) is core::folded. holds(text, part) tells whether the folded text has a folded part, whatever their
-// quotes and hyphens; both take texts that are in lower case already, so that most need no work.
+// folded and author_to_sort_by are those of folded.h. holds(text, part) tells whether the folded text has a folded
+// part, whatever their quotes and hyphens. Texts to fold are in lower case already, so that most need no work.
 static void add_functions(sqlite3* database) {
   static constexpr auto read = [](sqlite3_value* value) {
     const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
@@ -147,8 +147,13 @@ static void add_functions(sqlite3* database) {
     const std::string_view part = without_signs(read(values[1]), sought);
     sqlite3_result_int(context, without_signs(folded.empty() ? text : folded, own).contains(part));
   };
+  const auto sorted = [](sqlite3_context* context, int, sqlite3_value** values) {
+    const std::string name = author_to_sort_by(read(values[0]));
+    sqlite3_result_text(context, name.data(), static_cast<int>(name.size()), SQLITE_TRANSIENT);
+  };
   constexpr int kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
   sqlite3_create_function(database, "folded", 1, kind, nullptr, fold, nullptr, nullptr);
+  sqlite3_create_function(database, "author_to_sort_by", 1, kind, nullptr, sorted, nullptr, nullptr);
   sqlite3_create_function(database, "holds", 2, kind, nullptr, holds, nullptr, nullptr);
 }
 

@@ -205,6 +205,19 @@ std::string collapse(std::string_view text) {
   return result;
 }
 
+std::string family_name_first(std::string_view name) {
+  name = trim(name);
+  const std::size_t space = name.rfind(' ');
+  if (space == name.npos || name.contains(',')) return std::string(name);
+  return std::string(name.substr(space + 1)).append(", ").append(name.substr(0, space));
+}
+
+std::string author_to_sort_by(std::string_view name) {
+  constexpr char32_t first_eastern = 0x2E80;  // of Chinese, Japanese and Korean letters
+  std::size_t at = 0;
+  return !name.empty() && next_character(name, at) >= first_eastern ? std::string(name) : family_name_first(name);
+}
+
 std::string with_numbers_by_value(std::string_view name) {
   constexpr std::string_view digits = "0123456789";
   std::string key;

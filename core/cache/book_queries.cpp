@@ -183,10 +183,10 @@ std::vector<model::Facet> Cache::authors() const {
   std::vector<Author> authors;
   {
     auto database = lists_.lock();
-    for (core::Statement row =
-             database->query("SELECT coalesce(min(nullif(nullif(a.sort, a.name), '')), min(a.name)), a.name_fold, "
-                             "min(a.name), count(DISTINCT a.book_id) FROM book_authors a "
-                             "WHERE a.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY a.name_fold");
+    for (core::Statement row = database->query(
+             "SELECT coalesce(min(nullif(nullif(a.sort, a.name), '')), author_to_sort_by(min(a.name))), "
+             "a.name_fold, min(a.name), count(DISTINCT a.book_id) FROM book_authors a "
+             "WHERE a.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY a.name_fold");
          row.next();)
       authors.push_back({core::folded(row.text(0)),
                          std::string(row.text(1)),

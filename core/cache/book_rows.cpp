@@ -58,9 +58,11 @@ std::vector<model::BookSummary> read_all_books(core::Database& database, model::
 }
 
 // Many files name their author only as it is read. Such a book stands where the library has the author's others.
-constexpr const char* author_sort = R"(nullif(coalesce(folded(lower((
-  SELECT min(sort) FROM book_authors WHERE sort <> name AND sort > '' AND name_fold = (
-    SELECT name_fold FROM book_authors WHERE book_id = b.id AND position = 0 AND sort = name)))), b.author_sort), ''))";
+constexpr const char* author_sort = R"(nullif(coalesce((
+  SELECT folded(lower(coalesce(
+    (SELECT min(sort) FROM book_authors WHERE sort <> name AND sort > '' AND name_fold = a.name_fold),
+    author_to_sort_by(a.name))))
+  FROM book_authors a WHERE a.book_id = b.id AND a.position = 0 AND a.sort = a.name), b.author_sort), ''))";
 
 std::string order_by(model::BookSort sort) {
   using Key = model::SortKey;

@@ -10,6 +10,7 @@
 #include <charconv>
 
 #include "core/base/ascii.h"
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/devices/volume/files.h"
 
@@ -75,7 +76,8 @@ std::string value_of(std::string_view name, const BookMetadata& book, std::vecto
   if (name == "authors")
     return joined(book.authors, " & ", [](const Author& a) { return replaced(a.name, "&", "&&"); });
   if (name == "author" || name == "author_sort")
-    return joined(book.authors, " & ", [](const Author& a) { return a.sort.value_or(author_sort_of(a.name)); });
+    return joined(book.authors, " & ",
+                  [](const Author& a) { return a.sort.value_or(core::family_name_first(a.name)); });
   if (name == "series" && book.series) return book.series->name;
   if (name == "series_index" && book.series && book.series->index) {
     char digits[400];  // the longest number without an exponent
@@ -214,13 +216,6 @@ std::string title_sort(std::string_view title) {
       return std::string(title.substr(article.size())).append(", ").append(title.substr(0, article.size() - 1));
   }
   return std::string(title);
-}
-
-std::string author_sort_of(std::string_view name) {
-  name = core::trim(name);
-  const std::size_t space = name.rfind(' ');
-  if (space == name.npos || name.contains(',')) return std::string(name);
-  return std::string(name.substr(space + 1)).append(", ").append(name.substr(0, space));
 }
 
 std::string build_path(const BookMetadata& book, std::string_view extension, std::string_view folder,

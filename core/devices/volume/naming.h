@@ -27,7 +27,6 @@ std::string numbered(std::string_view name, int number);  // "Dune_2.epub"
 std::string sanitize_component(std::string_view name, bool ascii, bool is_file);  // never empty
 
 std::string title_sort(std::string_view title);
-std::string author_sort_of(std::string_view name);
 
 // "Dune" of "Dune -", as older versions have named books without authors.
 std::string_view without_loose_end(std::string_view stem);

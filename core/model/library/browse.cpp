@@ -77,7 +77,10 @@ std::vector<Entry> entries_of(const BookSummary& book, GroupKey by, const std::m
     case GroupKey::none: entries.push_back({"all", "All Books", 0, {}}); break;
     case GroupKey::author:
       for (const Author& author : book.metadata.authors)
-        add_name(entries, "author", author.name, author.sort.value_or(""));
+        add_name(entries, "author", author.name,
+                 core::trim(author.sort.value_or("")).empty() || author.sort == author.name
+                     ? core::author_to_sort_by(author.name)
+                     : *author.sort);
       break;
     case GroupKey::reading_status:
       if (const auto status = statuses.find(book.id); status != statuses.end()) add_status(entries, status->second);

@@ -37,6 +37,16 @@ TEST(Text, FoldsNamesToWhatIsTyped) {
   for (const auto& [name, typed] : names) EXPECT_EQ(folded(name), typed);
 }
 
+TEST(Text, SortsAuthorsByTheirFamilyNames) {
+  constexpr std::pair<const char*, const char*> names[] = {{" Arthur Conan Doyle", "Doyle, Arthur Conan"},
+                                                           {"Le Guin, Ursula K.", "Le Guin, Ursula K."},
+                                                           {"Homer", "Homer"},
+                                                           {"", ""},
+                                                           {"Nguyễn Ái", "Ái, Nguyễn"},
+                                                           {"夏目 漱石", "夏目 漱石"}};
+  for (const auto& [name, sorted] : names) EXPECT_EQ(author_to_sort_by(name), sorted);
+}
+
 TEST(Text, AFirstLetterKeepsItsAccents) {
   EXPECT_EQ(first_letter("e\u0301tude"), "e\u0301");
   EXPECT_EQ(first_letter(""), "");

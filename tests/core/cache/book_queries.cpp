@@ -50,7 +50,8 @@ TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
       {model::SortKey::author,
        {"nullif(coalesce((SELECT folded(lower(min(o.sort))) FROM book_authors a JOIN book_authors o USING (name_fold) "
         "WHERE a.book_id = books.id AND a.position = 0 AND a.sort = a.name AND o.sort NOT IN (o.name, '')), "
-        "author_sort), '')",
+        "(SELECT folded(lower(author_to_sort_by(name))) FROM book_authors WHERE book_id = books.id AND position = 0 "
+        "AND sort = name), author_sort), '')",
         "sort_title"}},
       {model::SortKey::series, {"folded(series_fold)", "series_index", "sort_title"}},
       {model::SortKey::added, {"created_hlc"}},
@@ -132,7 +133,7 @@ TEST(BookQueries, AccentsNeitherHideBooksNorMoveThem) {
   EXPECT_EQ(ids(library.cache.search("strasse")), m);
 }
 
-TEST(BookQueries, OneAuthorsBooksStandTogether) {
+TEST(BookQueries, AuthorsStandByTheirFamilyNamesAndTheirBooksTogether) {
   Library library;
   const auto add = [&](const char* title, json::Value::Object author) {
     const core::Id id = core::Id::random();
@@ -140,10 +141,10 @@ TEST(BookQueries, OneAuthorsBooksStandTogether) {
                                "c");
     return id.text() + "\n";
   };
-  const std::string plain = add("Nana", {{"name", "Emil Zola"}}), other = add("Emma", {{"name", "Jo Berg"}}),
+  const std::string plain = add("Nana", {{"name", "Emil Zola"}}), other = add("Emma", {{"name", "Zygmunt Berg"}}),
                     sorted = add("Travail", {{"name", "Emil Zola"}, {"sort", "Zola, Emil"}});
   EXPECT_EQ(ids(library.cache.list_books({model::SortKey::author})), other + plain + sorted);
-  EXPECT_EQ(library.cache.authors(), (Facets{{"Jo Berg", 1}, {"Emil Zola", 2}}));
+  EXPECT_EQ(library.cache.authors(), (Facets{{"Zygmunt Berg", 1}, {"Emil Zola", 2}}));
 }
 
 TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {

@@ -53,15 +53,14 @@ TEST_F(Grouping, SpellingsOfANameAreOneGroup) {
                                                        {"none", "No Tags", {id(1)}}}));
 }
 
-TEST_F(Grouping, AuthorsStandByTheirSortName) {
-  books[0].metadata.authors = {{"Ann Lee", "Lee, Ann"}, {"Bob Zed", " "}};
-  books[1].metadata.authors = {{"Ann Lee", {}}};  // without a sort name, she stands under A
+TEST_F(Grouping, AuthorsStandByTheirFamilyNames) {
+  books[0].metadata.authors = {{"Zoe Lee", "Lee, Zoe"}, {"Bob Zed", " "}};
+  books[1].metadata.authors = {{"Zoe Lee", {}}};
   const auto groups = by(GroupKey::author);
   ASSERT_EQ(groups.size(), 3u);
-  EXPECT_EQ(groups[0], (BookGroup{"author:ann lee", "Ann Lee", {id(0), id(1)}}));
+  EXPECT_EQ(groups[0], (BookGroup{"author:zoe lee", "Zoe Lee", {id(0), id(1)}}));
+  EXPECT_EQ(groups[1].title, "Bob Zed");
   EXPECT_EQ(groups[2].title, "No Author");
-  books[1].metadata.authors.clear();
-  EXPECT_EQ(by(GroupKey::author)[0].title, "Bob Zed");
 }
 
 TEST_F(Grouping, TimesStandNewestFirst) {
