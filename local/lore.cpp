@@ -121,6 +121,21 @@ class Shelves {
   std::multimap<Id, model::EntityState> copies_;
 };
 
+std::optional<LorePosition> on_shelves(const Story& story, const Asked& asked) {
+  const Shelves shelves(asked);
+  for (auto book = story.books.rbegin(); book != story.books.rend(); ++book)
+    if (const auto part = shelves.part_read(book->work_id); part && model::is_begun(story.books, *book, *part))
+      return at_part(*book, *part, PositionSource::shelf);
+  return {};
+}
+
+bool is_beyond(const Story& story, const LorePosition& one, const LorePosition& other) {
+  const auto place = [&](const LorePosition& at) {
+    return std::pair(&book_of(story, at.work_id), at.chapter.value_or(UINT32_MAX));
+  };
+  return place(one) > place(other);
+}
+
 LorePosition position_in(const Story& story, const Asked& asked) {
   const Form& query = asked.request.query;
   if (query.contains("work_id")) {
@@ -133,16 +148,17 @@ LorePosition position_in(const Story& story, const Asked& asked) {
     if (std::isnan(part)) throw social::invalid("a position needs a chapter or a progress");
     return at_part(book, part, PositionSource::asked);
   }
+  const auto read = on_shelves(story, asked);
   if (core::Statement row =
-          asked.database.query("SELECT work, chapter FROM lore_positions WHERE reader = ? AND scope = ?",
+          asked.database.query("SELECT work, chapter, is_ahead FROM lore_positions WHERE reader = ? AND scope = ?",
                                asked.viewer.text(), story.scope.id.text());
-      row.next())
-    return at_chapter(book_of(story, Id::parse(row.text(0))), row.integer(1), PositionSource::manual);
-  const Shelves shelves(asked);
-  for (auto book = story.books.rbegin(); book != story.books.rend(); ++book)
-    if (const auto part = shelves.part_read(book->work_id); part && model::is_begun(story.books, *book, *part))
-      return at_part(*book, *part, PositionSource::shelf);
-  return at_chapter(story.books.front(), 0, PositionSource::default_);
+      row.next()) {
+    const LorePosition told =
+        at_chapter(book_of(story, Id::parse(row.text(0))), row.integer(1), PositionSource::manual);
+    const bool has_read_on = row.integer(2) && read && is_beyond(story, *read, told);
+    if (!has_read_on) return told;
+  }
+  return read.value_or(at_chapter(story.books.front(), 0, PositionSource::default_));
 }
 
 // The cutting.
@@ -335,14 +351,18 @@ model::Page<model::LoreDirectoryItem> directory(Asked& asked) {
   return all;
 }
 
-// A series has one position, so that it can be set back to an earlier book.
+// A series has one position, so that it can be set back to an earlier book. Who sets it back wants to be told less than
+// they have read. Who is ahead of what their shelves say is told more as soon as these have passed that.
 LorePosition put_position(Asked& asked) {
   const auto [work, chapter] = asked.body<model::PutLorePosition>();
   const auto story = story_of(asked, work);
   if (!story) throw not_found("this work has no lore");
-  asked.database.run("INSERT OR REPLACE INTO lore_positions VALUES (?, ?, ?, ?)", asked.viewer.text(),
-                     story->scope.id.text(), work.text(), chapter);
-  return at_chapter(book_of(*story, work), chapter, PositionSource::manual);
+  const LorePosition told = at_chapter(book_of(*story, work), chapter, PositionSource::manual);
+  const auto read = on_shelves(*story, asked);
+  asked.database.run(
+      "INSERT OR REPLACE INTO lore_positions(reader, scope, work, chapter, is_ahead) VALUES (?, ?, ?, ?, ?)",
+      asked.viewer.text(), story->scope.id.text(), work.text(), chapter, !read || !is_beyond(*story, *read, told));
+  return told;
 }
 
 void delete_position(Asked& asked) {
@@ -362,10 +382,15 @@ void publish(State& state, const Story& story) {
 
 void add_lore(Routes& routes, State& state) {
   using namespace lore;
-  state.database.lock()->script(
-      "CREATE TABLE IF NOT EXISTS lore(scope TEXT PRIMARY KEY, title TEXT, record TEXT);"
-      "CREATE TABLE IF NOT EXISTS lore_positions(reader TEXT, scope TEXT, work TEXT, chapter INTEGER,"
-      " PRIMARY KEY(reader, scope))");
+  {
+    auto database = state.database.lock();
+    database->script(
+        "CREATE TABLE IF NOT EXISTS lore(scope TEXT PRIMARY KEY, title TEXT, record TEXT);"
+        "CREATE TABLE IF NOT EXISTS lore_positions(reader TEXT, scope TEXT, work TEXT, chapter INTEGER,"
+        " PRIMARY KEY(reader, scope))");
+    if (!database->query("SELECT 1 FROM pragma_table_info('lore_positions') WHERE name = 'is_ahead'").next())
+      database->script("ALTER TABLE lore_positions ADD COLUMN is_ahead INTEGER NOT NULL DEFAULT 0");
+  }
   const auto add = [&](const char* route, auto handler) {
     social::add(routes, route, handler, social::Profile::not_needed);
   };

@@ -55,6 +55,18 @@ struct Lore : support::Readers {
   Id add_copy(const Id& work) {
     return add_book({{"title", "Copy"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
   }
+  Id add_synced_copy(const Id& work) {
+    const Id book = Id::random();
+    {
+      core::Database database(folder / "service");
+      local::SyncLog(database, get(clients.core->me()).id)
+          .say(book, model::OpKind::create, {},
+               json::Value::Object{{"title", "Copy"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}},
+               clock.unix_ms());
+    }
+    get(clients.core->sync([](auto) {}));
+    return book;
+  }
   std::string raw(const std::string& path) {
     return http.send({"GET", service.url() + "v1/lore" + path, {{"Authorization", "Bearer token"}}}, {}).all({});
   }
@@ -117,20 +129,30 @@ TEST_F(Lore, ThePositionIsSetByHandOrElseTheFurthestThatIsKnown) {
   EXPECT_EQ(position(), "Iron, chapter 3: From your reading progress");
 }
 
+TEST_F(Lore, APositionSetByHandGivesWayToWhoReadsBeyondItButNotToWhoWasThereBefore) {
+  const Id book = add_synced_copy(one);
+  const auto read = [&](int percent) {
+    get(clients.reading_year->setManualProgress(book, percent));
+    get(clients.core->sync([](auto) {}));
+  };
+  read(20);
+  get(lore.setLorePosition(one, 4));  // on paper
+  read(30);
+  EXPECT_EQ(position(), "Glass, chapter 4: You set this");
+  read(60);
+  EXPECT_EQ(position(), "Glass, chapter 6: From your shelf");
+
+  get(lore.setLorePosition(one, 4));
+  read(80);
+  EXPECT_EQ(position(), "Glass, chapter 4: You set this");
+}
+
 TEST_F(Lore, TheSampleBookFollowsTheSyncedShelf) {
   const Id work = local::sample::id_of("work", "The Sign of the Four");
   EXPECT_EQ(get(lore.bookOverview(work)), std::nullopt);
   EXPECT_FALSE(get(lore.loreDirectory()).at(1).yours);
   EXPECT_FALSE(raw("/works/" + work.text()).contains("Morstan"));  // the description does not name her
-  const Id book = Id::random();
-  {
-    core::Database database(folder / "service");
-    local::SyncLog(database, get(clients.core->me()).id)
-        .say(book, model::OpKind::create, {},
-             json::Value::Object{{"title", "Four"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}},
-             clock.unix_ms());
-  }
-  get(clients.core->sync([](auto) {}));
+  const Id book = add_synced_copy(work);
   get(clients.reading_year->setManualProgress(book, 33));  // where its chapter 5 begins
   get(clients.core->sync([](auto) {}));
   EXPECT_TRUE(get(lore.loreDirectory()).at(1).yours);
