@@ -97,10 +97,12 @@ View ReadingProfileSettings::body() const {
   SocialModel& social = library.get<SocialModel>();
   ImportModel& import = library.get<ImportModel>();
   AccountDataModel& data = library.get<AccountDataModel>();
+  const bool hasProfile = social.profileState != SocialModel::ProfileState::missing;
   const Views sections{
       If(qvlPhone && library.clients.plan, [&] { return StoragePlanSection{library}; }),
-      If(social.profileState != SocialModel::ProfileState::missing,
-         [&] { return NotificationSettingsSection(library); }),
+      Section("Your profile", {Button(Label(hasProfile ? "Edit Profile…" : "Create Profile…", "pencil"),
+                                      [&social] { social.editProfile(); })}),
+      If(hasProfile, [&] { return NotificationSettingsSection(library); }),
       RecommendationSettingsSection(library),
       Section("Reading history", {Button(Label("Import from Goodreads or StoryGraph…", "square.and.arrow.down"),
                                          [&import] { import.shownIn = ImportModel::Window::settings; })}),
