@@ -42,7 +42,7 @@ View BookHeading(LibraryModel& library, const model::BookPage& data) {
   const auto& series = book.metadata.series;
   return Group({HeroHeading(library, series ? std::optional(model::series_line(*series)) : std::nullopt,
                             displayTitle(book), model::author_names(book.metadata), data.author_links),
-                HStack({CommunityRating(library, book.work_id, !facts.empty()), Text(facts), protection})
+                HStack({CommunityRating(library, book.work_id, facts), protection})
                     .font(Subheadline)
                     .color(QvlColor::inkSecondary)
                     .combine()});
@@ -66,7 +66,8 @@ static View shelfMenu(BookPageModel& page) {
                       }))
       .with(qvlPill())
       .fixed()
-      .label("Reading status: " + title);
+      .label("Reading status: " + title)
+      .tooltip("Reading status");
 }
 
 static View moreMenu(BookPageModel& page, bool linked) {

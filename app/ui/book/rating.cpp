@@ -179,7 +179,8 @@ View WorkShelfMenu(LibraryModel& library, const core::Id& id) {
       .with(qvlPill({.prominent = !current}))
       .fixed()
       .disabled(work.isSaving())
-      .label("Reading status: " + title);
+      .label("Reading status: " + title)
+      .tooltip("Reading status");
 }
 
 }  // namespace app

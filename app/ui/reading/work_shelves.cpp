@@ -58,7 +58,8 @@ View WorkShelvesButton(LibraryModel& library, const PageSubject& subject) {
   return Menu(Label(title, member.empty() ? "books.vertical" : "books.vertical.fill"), items)
       .with(qvlPill())
       .fixed()
-      .label(member.empty() ? "Add to a shelf" : "Shelves: " + core::joined(member));
+      .label(member.empty() ? "Add to a shelf" : "Shelves: " + core::joined(member))
+      .tooltip("Your own shelves");
 }
 
 View InspectorShelvesSection(LibraryModel& library, const model::BookSummary& book) {
