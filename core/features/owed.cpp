@@ -13,6 +13,7 @@
 #include "core/features/reading/reading.h"
 #include "core/features/social/work_shelf.h"
 #include "core/features/sync/pass.h"
+#include "core/sync/shelved.h"
 
 namespace features {
 namespace {
@@ -32,6 +33,18 @@ void link_lost_highlights(SyncPass& pass) {
     });
     cache.record(std::move(links));
   });
+}
+
+// It may have left its reads while there is another copy, which takes them up as if it came now.
+constexpr std::uint32_t most_copies = 20;
+void look_for_copies(cache::Cache& cache, const Id& deleted) {
+  const auto left = cache.shelved_work(work_left_by(deleted));
+  const auto about = left ? core::sync::read_snapshot(*left) : std::nullopt;
+  if (!about) return;
+  std::vector<cache::Owed> copies;
+  for (const model::BookSummary& book : cache.search(about->title, most_copies))
+    copies.push_back(owed(OwedKind::returned_book, book.id.text()));
+  cache.owe(copies);
 }
 
 void take_up_returned(SyncPass& pass) {
@@ -61,6 +74,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
         account.cache->record(leave_with_works(account, {&id, 1}));
         end_status_from(account, id, work_of(account, id));
       });
+      look_for_copies(*account.cache, id);
       break;
     case OwedKind::returned_book: take_up_returned(pass); break;
     case OwedKind::calibre_copy: return end_calibre_copy(pass, one.about, one.details);

@@ -304,7 +304,7 @@ namespace {
 // All that is said of the work that a deleted book has left, to what that has come back as.
 Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
   const Standing was = standing(account, left), now = standing(account, to);
-  const Sessions sessions = sessions_of(account, now);
+  const Sessions sessions = sessions_of(account, now), own = sessions_of(account, was);
   const Text& end = was.reading.finished_at;
   Edits edits;
   const auto set = [&](const Standing& work, const std::string& field, const json::Value& value) {
@@ -316,9 +316,11 @@ Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
       if (const auto& value = core::sync::value_of(was.own, field); !value.is_null() && field != "private_note")
         set(now, field, value);
   } else if (end && !has_read(now, sessions, *end)) {
-    edits = as_session(account, {now.work, {}, was.own, was.said}, sessions);
+    Standing read{now.work, {}, was.own, was.said};
+    read.said.fields.at("finished_at").op_id = core::sync::seed_tag(left.text(), *end);  // the same on all computers
+    edits = as_session(account, read, own);
   }
-  for (const model::ReadingSession& session : sessions_of(account, was)) {
+  for (const model::ReadingSession& session : own) {
     if (session.finished_on && has_read(now, sessions, *session.finished_on))
       edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
     else

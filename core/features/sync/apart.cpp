@@ -30,8 +30,12 @@ bool is_of_read(const SyncOp& op) {
 }
 
 // The copies of a work tell of its reads together.
+std::string name_of_read(const service::Account& account, const std::string& id, const std::string& field) {
+  return work_of(account, core::Id::parse(id)).text() + ' ' + field;
+}
+
 std::string name_of(const service::Account& account, const SyncOp& op) {
-  if (is_of_read(op)) return work_of(account, core::Id::parse(op.entity_id)).text() + ' ' + *op.field;
+  if (is_of_read(op)) return name_of_read(account, op.entity_id, *op.field);
   return op.entity + ' ' + op.entity_id + ' ' + *op.field;
 }
 
@@ -58,31 +62,41 @@ SaidApart::SaidApart(const service::Account& account) : account_(account) {
 }
 
 void SaidApart::keep(SyncOp own) {
-  const auto [newest, is_first] = unseen_.try_emplace(name_of(account_, own), own);
-  if (!is_first && is_newer(own, newest->second)) newest->second = std::move(own);
+  const auto [known, is_first] = unseen_.try_emplace(name_of(account_, own), own);
+  if (!is_first && is_newer(own, known->second.newest)) known->second.newest = std::move(own);
 }
 
 std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
+  for (const std::string& name : std::exchange(of_matched_, {}))
+    if (auto own = unseen_.extract(name)) keep(std::move(own.mapped().newest));
   std::vector<cache::Owed> all;
   const auto is_kept = [](const SyncOp& op) { return is_note(op) || is_of_read(op); };
-  if (std::ranges::none_of(ops, is_kept)) return all;
   cache::Cache& cache = *account_.cache;
-  for (const SyncOp& op : cache.pending_batch(cache.pending_summary().queued).ops)
-    if (is_kept(op)) keep(op);
+  if (std::ranges::any_of(ops, is_kept)) {
+    for (const SyncOp& op : cache.pending_batch(cache.pending_summary().queued).ops)
+      if (is_kept(op)) keep(op);
+  }
   if (unseen_.empty()) return all;
   for (const SyncOp& op : ops) {
+    if (op.field == "catalog_link") {
+      for (const char* const field : {"started_at", "finished_at"})
+        of_matched_.push_back(name_of_read(account_, op.entity_id, field));
+    }
     if (!is_kept(op)) continue;
     const std::string name = name_of(account_, op);
     const auto own = unseen_.find(name);
     const auto stamp = model::Hlc::parse(op.hlc);
     if (own == unseen_.end() || !stamp) continue;
-    if (op.op_id == own->second.op_id) {  // whoever writes later knows it
+    auto& [newest, heard] = own->second;
+    if (op.op_id == newest.op_id) {  // whoever writes later knows it
       unseen_.erase(own);
       all.push_back(owed(OwedKind::sent_word, name));
     } else if (stamp->replica != cache.replica_id()) {
+      if (is_of_read(op) && op.hlc < heard) continue;  // whoever has sent an older one later keeps it
+      heard = op.hlc;
       // Apart from what others have lost: the word of a third computer must not take its place.
-      const bool is_own = is_newer(op, own->second);
-      const SyncOp& lost = is_own ? own->second : op;
+      const bool is_own = is_newer(op, newest);
+      const SyncOp& lost = is_own ? newest : op;
       const std::string about = is_own ? name + " own" : name;
       all.push_back(is_note(op) ? owed(OwedKind::lost_text, about, text_of(lost))
                                 : owed(OwedKind::lost_read, about, json::encode(lost)));

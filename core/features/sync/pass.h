@@ -53,10 +53,15 @@ class SaidApart {
   std::vector<cache::Owed> see(std::span<const model::SyncOp> ops);  // of the service's log, before they are applied
 
  private:
+  struct Own {
+    model::SyncOp newest;
+    std::string heard;  // the stamp of the newest that others have said
+  };
   void keep(model::SyncOp own);
 
   const service::Account& account_;
-  std::map<std::string, model::SyncOp> unseen_;  // by others, the newest of each field
+  std::map<std::string, Own> unseen_;    // by others, of each field
+  std::vector<std::string> of_matched_;  // names of fields, which the last page may have changed
 };
 // Beside what stands there.
 void keep_lost_text(const service::Account& account, const std::string& note, const std::string& text);

@@ -19,17 +19,25 @@ struct ReadsApart {
   support::SyncService service;
   Computer desk{service}, train{service};
   const Id work = Id::random(), book = Id::random(), copy = Id::random();
+  const json::Value link = json::Value::Object{{"work_id", work.text()}};
 
-  ReadsApart() {
-    const json::Value link = json::Value::Object{{"work_id", work.text()}};
+  explicit ReadsApart(bool is_matched = true) {
     for (const Id& each : {book, copy})
-      comes(core::sync::create("book", each.text(), json::Value::Object{{"catalog_link", link}}));
+      comes(core::sync::create("book", each.text(),
+                               json::Value::Object{{"catalog_link", is_matched ? link : json::Value()}}));
     sync();
   }
   void comes(model::SyncOp op) {  // from the service
     op.op_id = Id::random();
     op.hlc = model::Hlc{desk.clock.unix_ms(), 0, "api"}.text();
     service.log.push_back(std::move(op));
+  }
+  Id comes(const char* title, const char* author) {
+    const Id id = Id::random();
+    const json::Value name = json::Value::Object{{"name", author}};
+    const json::Value about = json::Value::Object{{"title", title}, {"authors", json::Value::List{name}}};
+    comes(core::sync::create("book", id.text(), json::Value::Object{{"metadata", about}}));
+    return id;
   }
   void sync() {  // until no computer has anything new
     for (int round = 0; desk.pass().pulled + train.pass().pulled + desk.pass().pending + train.pass().pending; ++round)
@@ -108,11 +116,36 @@ TEST(ReadsApart, AreAllKeptAndAReadThatIsToldTwiceIsOne) {
   }
 }
 
+TEST(ReadsApart, AreKeptOfThreeComputersInWhateverOrderTheySendThem) {
+  std::vector<int> order{0, 1, 2};
+  do {
+    ReadsApart reader;
+    Computer sofa{reader.service};
+    Computer* const all[] = {&reader.desk, &reader.train, &sofa};
+    sofa.pass();
+    sofa.clock.advance(std::chrono::days(400));
+    features::mark_read_on(*sofa.accounts.current(), sofa.clock, reader.book, "2024-09-10");
+    reader.live("2024-03-10 desk read, 2024-06-10 train read,");
+    for (const int next : order) all[next]->pass();
+    for (int round = 0; round < 3; ++round)
+      for (Computer* each : all) each->pass();
+    for (Computer* each : all) EXPECT_EQ(reader.reads(*each), "read ?/2024-09-10 ?/2024-06-10 ?/2024-03-10");
+  } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(ReadsApart, AreKeptWhereTheBookIsMatchedBetweenThem) {
+  ReadsApart reader(false);
+  reader.live("2024-03-10 desk read,");
+  reader.comes(core::sync::set_field("book", reader.book.text(), "catalog_link", reader.link));
+  reader.train.pass();
+  reader.live("2024-11-05 train read,");
+  reader.train.pass();
+  reader.service.page_size = 1;
+  reader.sync();
+  EXPECT_EQ(reader.reads(reader.desk), "read ?/2024-11-05 ?/2024-03-10");
+}
+
 TEST(ReadsOfADeletedBook, AreThoseOfTheSameBookThatComesAgain) {
-  const auto about = [](const char* title, const char* author) {
-    return json::Value(json::Value::Object{
-        {"title", title}, {"authors", json::Value::List{json::Value(json::Value::Object{{"name", author}})}}});
-  };
   const struct {
     const char *title, *author, *cards;
     bool is_file = true;
@@ -126,9 +159,7 @@ TEST(ReadsOfADeletedBook, AreThoseOfTheSameBookThatComesAgain) {
     ReadsApart reader;
     service::Account& account = *reader.desk.accounts.current();
     features::delete_books(account, {{reader.book, reader.copy}});
-    const Id first = Id::random(), again = Id::random();
-    reader.comes(
-        core::sync::create("book", first.text(), json::Value::Object{{"metadata", about("A Diary", "Ada Ek")}}));
+    const Id first = reader.comes("A Diary", "Ada Ek");
     reader.live("2024-03-01 sync,");
     account.cache->record(core::sync::set_member({"book", first, {}}, "collections", "Summer", true));
     account.cache->record({core::sync::set_field("book", first.text(), "private_note", "Lovely")});
@@ -139,9 +170,9 @@ TEST(ReadsOfADeletedBook, AreThoseOfTheSameBookThatComesAgain) {
     features::delete_books(account, {{first}});
     reader.live("2024-04-01 sync,");
 
+    Id again = Id::random();
     if (each.is_file) {
-      reader.comes(
-          core::sync::create("book", again.text(), json::Value::Object{{"metadata", about(each.title, each.author)}}));
+      again = reader.comes(each.title, each.author);
     } else {
       const json::Value work = json::to_value(core::sync::work_snapshot(each.title, {each.author}));
       reader.comes(core::sync::set_field("shelved_work", again.text(), "work", work));
@@ -161,4 +192,54 @@ TEST(ReadsOfADeletedBook, AreThoseOfTheSameBookThatComesAgain) {
       EXPECT_EQ(core::sync::reads(computer->cache().reading_sessions({&again, 1}), now.reading).size(), 2u);
     }
   }
+}
+
+TEST(ReadsOfADeletedBook, AreOnceThoseOfItsOtherCopy) {
+  const auto read = [](ReadsApart& reader, const Id& book, const char* start, const char* finish) {
+    service::Account& account = *reader.desk.accounts.current();
+    const core::sync::Standing before = features::standing(account, book);
+    const model::ReadingSession session{Id::random(), before.work, "manual", book, start, finish};
+    core::sync::Edits edits = core::sync::after_adding(session, before, {});
+    edits.push_back(core::sync::create_session(session));
+    account.cache->record(std::move(edits));
+  };
+  for (const bool is_there : {true, false}) {
+    SCOPED_TRACE(is_there ? "there when the first is deleted" : "comes later, and is begun at once");
+    ReadsApart reader;
+    const Id first = reader.comes("A Diary", "Ada Ek");
+    Id other = is_there ? reader.comes("A Diary", "Ada Ek") : Id();
+    reader.live("2024-03-01 sync,");
+    read(reader, first, "2024-01-01", "2024-02-01");
+    features::delete_books(*reader.desk.accounts.current(), {{first}});
+    reader.sync();
+    if (!is_there) {
+      other = reader.comes("A Diary", "Ada Ek");
+      reader.comes(core::sync::set_field("book", other.text(), "reading_status", "reading"));
+      reader.sync();
+    }
+    for (Computer* computer : {&reader.desk, &reader.train}) {
+      const auto now = features::standing(*computer->accounts.current(), other);
+      const auto reads = core::sync::reads(computer->cache().reading_sessions({&other, 1}), now.reading);
+      ASSERT_EQ(reads.size(), 1u);
+      EXPECT_EQ(reads[0].started_on, "2024-01-01");
+    }
+  }
+}
+
+TEST(ReadsOfADeletedBook, AreOnceThoseOfItsOtherCopyThoughTwoComputersHearOfThemAtOnce) {
+  ReadsApart reader;
+  Computer sofa{reader.service};
+  const Id first = reader.comes("A Diary", "Ada Ek");
+  reader.live("2024-03-01 sync,");
+  sofa.pass();
+  features::delete_books(*reader.desk.accounts.current(), {{first}});
+  reader.desk.pass();
+  features::mark_read_on(*sofa.accounts.current(), sofa.clock, first, "2022-05-01");  // it has not heard of that
+  const Id again = reader.comes("A Diary", "Ada Ek");
+  reader.comes(core::sync::set_field("book", again.text(), "reading_status", "reading"));
+  sofa.pass();
+  for (int round = 0; round < 3; ++round)
+    for (Computer* each : {&reader.train, &reader.desk, &sofa}) each->pass();
+  const auto now = features::standing(*sofa.accounts.current(), again);
+  EXPECT_EQ(core::sync::reads(sofa.cache().reading_sessions({&again, 1}), now.reading).size(), 1u);
 }
