@@ -139,7 +139,8 @@ std::vector<ImportRead> listed_reads(string_view cell) {
 
 std::vector<ImportRead> all_reads(const ImportRow& row, std::size_t count, std::vector<ImportRead> reads) {
   count = std::min(count, most_reads);
-  if (reads.empty() && row.shelf == Shelf::read)
+  const bool is_read_again = row.shelf == Shelf::reading && row.date_read;
+  if (reads.empty() && (row.shelf == Shelf::read || is_read_again))
     reads.push_back({{}, row.date_read});
   else if (reads.empty() && count > 0)
     --count;  // the last one has not ended
