@@ -150,7 +150,9 @@ LorePosition position_in(const Story& story, const Asked& asked) {
   }
   const auto read = on_shelves(story, asked);
   if (core::Statement row =
-          asked.database.query("SELECT work, chapter, is_ahead FROM lore_positions WHERE reader = ? AND scope = ?",
+          asked.database.query("SELECT work, chapter, EXISTS (SELECT 1 FROM lore_ahead a WHERE a.reader = p.reader AND "
+                               "a.scope = p.scope AND a.work = p.work AND a.chapter = p.chapter) "
+                               "FROM lore_positions p WHERE reader = ? AND scope = ?",
                                asked.viewer.text(), story.scope.id.text());
       row.next()) {
     const LorePosition told =
@@ -359,9 +361,12 @@ LorePosition put_position(Asked& asked) {
   if (!story) throw not_found("this work has no lore");
   const LorePosition told = at_chapter(book_of(*story, work), chapter, PositionSource::manual);
   const auto read = on_shelves(*story, asked);
-  asked.database.run(
-      "INSERT OR REPLACE INTO lore_positions(reader, scope, work, chapter, is_ahead) VALUES (?, ?, ?, ?, ?)",
-      asked.viewer.text(), story->scope.id.text(), work.text(), chapter, !read || !is_beyond(*story, *read, told));
+  const std::string reader = asked.viewer.text(), scope = story->scope.id.text();
+  asked.database.run("INSERT OR REPLACE INTO lore_positions(reader, scope, work, chapter) VALUES (?, ?, ?, ?)", reader,
+                     scope, work.text(), chapter);
+  asked.database.run("DELETE FROM lore_ahead WHERE reader = ? AND scope = ?", reader, scope);
+  if (!read || !is_beyond(*story, *read, told))
+    asked.database.run("INSERT INTO lore_ahead VALUES (?, ?, ?, ?)", reader, scope, work.text(), chapter);
   return told;
 }
 
@@ -382,15 +387,13 @@ void publish(State& state, const Story& story) {
 
 void add_lore(Routes& routes, State& state) {
   using namespace lore;
-  {
-    auto database = state.database.lock();
-    database->script(
-        "CREATE TABLE IF NOT EXISTS lore(scope TEXT PRIMARY KEY, title TEXT, record TEXT);"
-        "CREATE TABLE IF NOT EXISTS lore_positions(reader TEXT, scope TEXT, work TEXT, chapter INTEGER,"
-        " PRIMARY KEY(reader, scope))");
-    if (!database->query("SELECT 1 FROM pragma_table_info('lore_positions') WHERE name = 'is_ahead'").next())
-      database->script("ALTER TABLE lore_positions ADD COLUMN is_ahead INTEGER NOT NULL DEFAULT 0");
-  }
+  // Older programs know a position's first four columns only, so what is ahead stands apart.
+  state.database.lock()->script(
+      "CREATE TABLE IF NOT EXISTS lore(scope TEXT PRIMARY KEY, title TEXT, record TEXT);"
+      "CREATE TABLE IF NOT EXISTS lore_positions(reader TEXT, scope TEXT, work TEXT, chapter INTEGER,"
+      " PRIMARY KEY(reader, scope));"
+      "CREATE TABLE IF NOT EXISTS lore_ahead(reader TEXT, scope TEXT, work TEXT, chapter INTEGER,"
+      " PRIMARY KEY(reader, scope))");
   const auto add = [&](const char* route, auto handler) {
     social::add(routes, route, handler, social::Profile::not_needed);
   };

@@ -145,6 +145,11 @@ TEST_F(Lore, APositionSetByHandGivesWayToWhoReadsBeyondItButNotToWhoWasThereBefo
   get(lore.setLorePosition(one, 4));
   read(80);
   EXPECT_EQ(position(), "Glass, chapter 4: You set this");
+
+  get(lore.setLorePosition(one, 9));  // ahead of the 80 %; then an older program sets it back
+  core::Database(folder / "service")
+      .run("REPLACE INTO lore_positions SELECT reader, scope, work, 2 FROM lore_positions");
+  EXPECT_EQ(position(), "Glass, chapter 2: You set this");
 }
 
 TEST_F(Lore, TheSampleBookFollowsTheSyncedShelf) {
