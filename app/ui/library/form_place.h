@@ -14,45 +14,36 @@ namespace app {
 // text was on its way comes back if the service refuses that; behind another
 // that is open by then. Before a sign-out or quit the reader is asked about
 // each that has changes.
-template <class Form> class FormPlace : public Prop<std::shared_ptr<Form>> {
-public:
+template <class Form>
+class FormPlace : public Prop<std::shared_ptr<Form>> {
+ public:
   using Prop<std::shared_ptr<Form>>::operator=;
-  FormPlace(LibraryModel &library,
-            std::function<std::string(const Form &)> question) {
+  FormPlace(LibraryModel& library, std::function<std::string(const Form&)> question) {
     this->react([this] { next(); });
-    library.get<LeaveQuestion>().addText(
-        [this, question]() -> std::optional<Unsaved> {
-          while (this->peek() && !this->peek()->hasChanges() &&
-                 !refused_.empty())
-            this->set(nullptr);
-          const std::shared_ptr<Form> &form = this->get();
-          if (!form || !form->hasChanges())
-            return {};
-          return Unsaved{question(*form), [this] { this->set(nullptr); }};
-        });
+    library.get<LeaveQuestion>().addText([this, question]() -> std::optional<Unsaved> {
+      while (this->peek() && !this->peek()->hasChanges() && !refused_.empty()) this->set(nullptr);
+      const std::shared_ptr<Form>& form = this->get();
+      if (!form || !form->hasChanges()) return {};
+      return Unsaved{question(*form), [this] { this->set(nullptr); }};
+    });
   }
-  FormPlace(LibraryModel &library, const char *question)
-      : FormPlace(library,
-                  [question](const Form &) { return std::string(question); }) {}
+  FormPlace(LibraryModel& library, const char* question)
+      : FormPlace(library, [question](const Form&) { return std::string(question); }) {}
 
   std::function<void()> onClosed{};
   void giveBack(std::shared_ptr<Form> form) {
-    if (!form || form == this->peek())
-      return;
+    if (!form || form == this->peek()) return;
     refused_.push_back(std::move(form));
     next();
   }
-  void close(const Form *form) { // if it is the one that is open
-    if (form == this->peek().get())
-      this->set(nullptr);
+  void close(const Form* form) {  // if it is the one that is open
+    if (form == this->peek().get()) this->set(nullptr);
   }
 
-private:
+ private:
   void next() {
-    if (this->peek())
-      return;
-    if (refused_.empty())
-      return onClosed ? onClosed() : void();
+    if (this->peek()) return;
+    if (refused_.empty()) return onClosed ? onClosed() : void();
     const std::shared_ptr<Form> form = std::move(refused_.front());
     refused_.erase(refused_.begin());
     this->set(form);
@@ -61,4 +52,4 @@ private:
   std::vector<std::shared_ptr<Form>> refused_;
 };
 
-} // namespace app
+}  // namespace app

@@ -2,9 +2,8 @@
 
 namespace app {
 
-void LeaveQuestion::ask(std::string what, std::function<void(bool)> then,
-                        LeaveWords around) {
-  answer(false); // who asked before is not waited for any more
+void LeaveQuestion::ask(std::string what, std::function<void(bool)> then, LeaveWords around) {
+  answer(false);  // who asked before is not waited for any more
   words = around;
   then_ = std::move(then);
   message = std::move(what);
@@ -12,8 +11,7 @@ void LeaveQuestion::ask(std::string what, std::function<void(bool)> then,
 
 void LeaveQuestion::answer(bool discards) {
   message = std::nullopt;
-  if (const auto then = std::exchange(then_, {}))
-    then(discards);
+  if (const auto then = std::exchange(then_, {})) then(discards);
 }
 
 void LeaveQuestion::leave(std::function<void(bool)> then) {
@@ -29,38 +27,28 @@ void LeaveQuestion::stay() {
 }
 
 void LeaveQuestion::goOn() {
-  if (!leaving_)
-    return;
-  const Look *from = nullptr;
+  if (!leaving_) return;
+  const Look* from = nullptr;
   const auto unsaved = changes_.read([&] {
     std::optional<Unsaved> found;
-    const auto seek = [&](const std::deque<Look> &looks) {
-      for (auto look = looks.begin(); !found && look != looks.end(); ++look)
-        if (!left_.contains(from = &*look))
-          found = (*look)();
+    const auto seek = [&](const std::deque<Look>& looks) {
+      for (std::size_t i = 0; !found && i < looks.size(); ++i)  // one may make a model that enters here, too
+        if (!left_.contains(from = &looks[i])) found = looks[i]();
     };
-    if (library_.account.isReady())
-      seek(texts_);
+    if (library_.account.isReady()) seek(texts_);
     seek(work_);
     return found;
   });
-  if (unsaved && from == asked_)
-    return;
-  if (std::exchange(asked_, nullptr))
-    then_ = {},
-    message = std::nullopt; // it has been stored or has ended meanwhile
-  if (!unsaved)
-    return end(true);
-  if (unsaved->question.empty())
-    return; // `changes_` will tell
+  if (unsaved && from == asked_) return;
+  if (std::exchange(asked_, nullptr)) then_ = {},
+                                      message = std::nullopt;  // it has been stored or has ended meanwhile
+  if (!unsaved) return end(true);
+  if (unsaved->question.empty()) return;  // `changes_` will tell
   ask(
       unsaved->question,
       [this, from, unsaved = *unsaved](bool discards) {
         asked_ = nullptr;
-        if (!discards && unsaved.stay)
-          unsaved.stay();
-        if (!discards)
-          return end(false);
+        if (!discards) return end(false), unsaved.stay ? unsaved.stay() : void();
         unsaved.discard ? unsaved.discard() : void(left_.insert(from));
         goOn();
       },
@@ -70,13 +58,11 @@ void LeaveQuestion::goOn() {
 
 // In the next turn, when all that belongs to a change has been done.
 void LeaveQuestion::soon() {
-  job_.run(core::Call<void>(core::Result<void>()),
-           [this](const core::Result<void> &) { goOn(); });
+  job_.run(core::Call<void>(core::Result<void>()), [this](const core::Result<void>&) { goOn(); });
 }
 
 void LeaveQuestion::end(bool mayLeave) {
-  if (const auto then = std::exchange(leaving_, {}))
-    then(mayLeave);
+  if (const auto then = std::exchange(leaving_, {})) then(mayLeave);
 }
 
-} // namespace app
+}  // namespace app

@@ -30,6 +30,7 @@ LibraryModel::LibraryModel(const interface::Clients& clients, const Surroundings
   LeaveQuestion& question = get<LeaveQuestion>();
   get<Posts>();  // a form that comes back asks by itself
   question.addText([this] { return editing.unsaved(); });
+  question.addWork([this] { return unsavedNote(); });  // its window is there though the sign-in has ended
   question.addWork([this] { return imports.unsaved(); });
   if (hooks.isPhone) navigation.phone = &get<PhoneNavigator>();
   navigation.selection.react([this] {
@@ -172,6 +173,20 @@ void LibraryModel::save(std::function<void(bool)> then) {
     then(mayLeave);
   };
   get<LeaveQuestion>().leave([this, saved](bool mayLeave) { mayLeave ? sendWishes(saved) : saved(false); });
+}
+
+// It would keep its book open, and the reader here.
+std::optional<Unsaved> LibraryModel::unsavedNote() {
+  for (const auto& [id, reader] : std::map(readers_)) {
+    if (*reader->editing && !*reader->storing && reader->highlightError->empty()) reader->endEditing();
+    if (!reader->hasNewNote()) continue;
+    if (*reader->storing) return Unsaved{};
+    return Unsaved{"Your note in “" + *reader->title + "” can't be saved. " + *reader->highlightError,
+                   [reader] { reader->leaveEditor(); },
+                   {},
+                   [this, id] { navigation.openReader(id); }};
+  }
+  return {};
 }
 
 void LibraryModel::sendWishes(std::function<void(bool)> then) {

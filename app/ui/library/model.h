@@ -45,8 +45,8 @@ class AccountModel {
   // The library is read, first after the sign-in: `parts` are some of LibraryModel::Part.
   virtual void readAnew(unsigned /*parts*/) {}
   virtual void reload() {}  // the library may have changed, by a sync or an edit
-  // Stores what was typed, and asks nobody: before sign-out and quit, or as the sign-in has ended by itself and somebody
-  // else may come next. LeaveQuestion then asks about what is left.
+  // Stores what was typed, and asks nobody: before sign-out and quit, or as the sign-in has ended by itself and
+  // somebody else may come next. LeaveQuestion then asks about what is left.
   virtual void keep() {}
   // After that, and before the machine sleeps: sends what it holds back. Is waited for only for `sendTime`.
   virtual void send(const Action& sent) { sent(); }
@@ -119,8 +119,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void save(std::function<void(bool mayLeave)>);  // what was typed, or asks about it
   // Places in open books, removals and wishes that are held back, and then all edits; for `sendTime` at most.
   void send(Action sent);
-  // Before sign-out and quit: saves, closes readers, sends. A note that can't be stored keeps its book open, and then
-  // nobody leaves.
+  // Before sign-out and quit: saves, closes readers, sends.
   void leave(std::function<void(bool mayLeave)>);
 
   // By the program, as the sign-in begins and ends:
@@ -129,6 +128,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void end();
 
  private:
+  std::optional<Unsaved> unsavedNote();             // in an open book
   void sendWishes(std::function<void(bool)> then);  // or asks about what the service doesn't take
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved

@@ -567,7 +567,9 @@ void ReaderModel::storeNote(Action stored) {
   const core::Id highlight = editing.peek()->highlight_id;
   std::optional<std::string> typed(core::trim(note.peek()));
   if (typed->empty()) typed.reset();
+  storing = storing.peek() + 1;
   job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
+    storing = storing.peek() - 1;
     if (done) change(highlight, [&](model::ReaderMark& mark) { mark.note = typed; });
     highlightsChanged(done);
     if (done && stored && editing.peek() && editing.peek()->highlight_id == highlight) stored();

@@ -131,6 +131,7 @@ class ReaderModel {
   Prop<std::optional<model::ReaderMark>> editing{};  // in the editor
   Prop<bool> editingNote{false};                     // which was opened to write a note
   Prop<std::string> note{};                          // as typed there
+  Prop<int> storing{0};                              // notes that are on their way
   Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
   Prop<std::string> highlightError{};                // empty: none
   // Makes a highlight of what is selected. Set by the page view.

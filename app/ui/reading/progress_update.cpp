@@ -28,9 +28,7 @@ ProgressUpdateModel::ProgressUpdateModel(LibraryModel& library, PageSubject book
       });
 }
 
-bool ProgressUpdateModel::hasChanges() const {
-  return !saving && (whole() != *original || !core::trim(*note).empty());
-}
+bool ProgressUpdateModel::hasChanges() const { return !saving && (whole() != *original || !core::trim(*note).empty()); }
 
 bool ProgressUpdateModel::canSave() const {
   if (saving) return false;
@@ -55,15 +53,15 @@ void ProgressUpdateModel::saveAndShare(Action done) {
   saving = true;
   error = std::nullopt;
   if (whole() == *original && (is_read_ || !finishes())) return shareSaved(done);
-  library_.get<Posts>().run(
-      weak_from_this(), library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
-      [done, sent = whole()](ProgressUpdateModel* form, const core::Result<void>& saved) {
-        if (!saved) return form->saving = false, void(form->error = firstIssue(saved.error()));
-        form->original = sent;
-        form->is_read_ = form->is_read_ || sent >= 100;
-        form->library_.reload();
-        form->shareSaved(done);
-      });
+  library_.get<Posts>().run(weak_from_this(),
+                            library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
+                            [done, sent = whole()](ProgressUpdateModel* form, const core::Result<void>& saved) {
+                              if (!saved) return form->saving = false, void(form->error = firstIssue(saved.error()));
+                              form->original = sent;
+                              form->is_read_ = form->is_read_ || sent >= 100;
+                              form->library_.reload();
+                              form->shareSaved(done);
+                            });
 }
 
 void ProgressUpdateModel::shareSaved(const Action& done) {
@@ -73,7 +71,8 @@ void ProgressUpdateModel::shareSaved(const Action& done) {
   }
   const std::string text(core::trim(*note));
   library_.get<Posts>().run(
-      weak_from_this(), share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
+      weak_from_this(),
+      share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
       [done](ProgressUpdateModel* form, const core::Result<void>& shared) {
         form->saving = false;
         if (shared) return done();

@@ -181,5 +181,26 @@ TEST_F(Leaving, AQuestionGoesWithTheSignInAndLosesNothing) {
   EXPECT_EQ(kept, std::set<std::string>());
 }
 
+// Its window may lie behind others, and stays when the sign-in has ended.
+TEST_F(Leaving, ANoteThatAnOpenBookCannotStoreIsAskedAbout) {
+  const auto reader = library.reader(fakes::id(1));
+  fakes.library.errors.erase("createHighlight");
+  reader->open(), rest();
+  reader->highlight({.segment_text = "It was a dark night.", .start = 9, .end = 19}, {}, true), rest();
+  reader->note = "Or was it?";
+  for (const char* answer : {"Keep Editing", "Discard Changes"}) {
+    std::optional<bool> mayLeave;
+    root.quit([&](bool may) { mayLeave = may; }), rest();
+    ASSERT_TRUE(window.hasSheet());
+    EXPECT_TRUE(window.sheet().text().contains("Your note in “The Salt Road” can't be saved. The disk is full."))
+        << window.sheet().text();
+    EXPECT_EQ(reader->note, "Or was it?");
+    window.sheet().press(answer), rest();
+    EXPECT_EQ(mayLeave, answer == std::string_view("Discard Changes"));
+    EXPECT_EQ(opened, std::vector{fakes::id(1)}) << "to go on there";
+    fakes.account.end_sign_in(), rest();
+  }
+}
+
 }  // namespace
 }  // namespace app
