@@ -4,6 +4,7 @@
 #include "core/api_client/clubs.h"
 #include "core/api_client/reviews.h"
 #include "core/base/graphemes.h"
+#include "core/base/log.h"
 #include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/features/clubs/context.h"
@@ -159,6 +160,13 @@ std::optional<model::ClubPick> pick_now(Service service, const Id& club, const I
 std::optional<model::ClubPick> earlier_pick(Service service, const Id& club, const Id& id) try {
   return pick_now(service, club, id);
 } catch (const core::Failure&) { return {}; }
+
+// What goes wrong with keeping it must not fail the page.
+void keep_end(cache::Cache& cache, const std::string& note, const std::string& cursor) try {
+  cache.set_meta(note, cursor);
+} catch (const core::Failure& error) {
+  core::log(core::Level::warn, "qvl_core", "couldn't note where a thread ends", {{"error", error}});
+}
 
 class ClubFeature final : public interface::ClubClient {
  public:
@@ -389,10 +397,9 @@ class ClubFeature final : public interface::ClubClient {
                                  may.moderate,
                                  local ? local->book : std::nullopt};
       for (const model::ClubPost& post : page.items) data.posts.push_back({post});
-      cache::Cache& cache = *service.account->cache;
       const std::string end = "clubs.thread_end." + thread.text();
-      if (const auto known = cache.get_meta(end)) data.end_cursor = *known;
-      if (cursor && !page.next_cursor && cursor != data.end_cursor) cache.set_meta(end, *cursor);
+      if (const auto known = service.account->cache->get_meta(end)) data.end_cursor = *known;
+      if (cursor && !page.next_cursor && cursor != data.end_cursor) keep_end(*service.account->cache, end, *cursor);
       return data;
     });
   }

@@ -225,6 +225,10 @@ TEST_F(Clubs, TheEndOfALongThreadIsKnownAtTheNextVisit) {
     const bool is_end = visit.query == "cursor=3";
     visit.answer(200, json::encode(model::ClubPostPage{thread, {}, is_end ? model::Cursor() : model::Cursor("3")}));
   });
+  core::Database library(core.accounts.current()->folder / "library.sqlite3");
+  library.script("CREATE TRIGGER full BEFORE INSERT ON meta BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  get(clubs.clubThread(club, other, "3"));  // shown all the same
+  library.script("DROP TRIGGER full");
   for (const char* cursor : {"2", "3"}) get(clubs.clubThread(club, other, cursor));
   EXPECT_EQ(get(clubs.clubThread(club, other, {})).end_cursor.value(), "3");
 }
