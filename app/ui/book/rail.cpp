@@ -4,6 +4,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/author_links.h"
 #include "app/ui/library/cells.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/model/catalog/work.h"
@@ -28,7 +29,10 @@ static View coverRail(LibraryModel& library, SectionHeader header, const std::ve
                  .lines = line,
                  .spoken = displayTitle(book) + (author ? ", " + *author : "") + (caption ? ", " + *caption : ""),
                  .open = [&library, id = book.id] { library.navigation.openBook(id); }};
-    return (isCurrent ? shown.mouseThrough() : shown).id(book.id.text());
+    return (isCurrent  ? shown.mouseThrough()
+            : qvlPhone ? shown
+                       : shown.contextMenu(BookMenu(library, {book.id.text()})))
+        .id(book.id.text());
   };
   return VStack({.gap = 16, .align = Leading}, {std::move(header), Rail(24, 0, {ForEach(books, entry)})});
 }

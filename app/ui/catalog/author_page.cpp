@@ -8,6 +8,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/work_tile.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/model/catalog/work.h"
 
@@ -66,15 +67,15 @@ std::optional<std::string> caption(const model::BookMetadata& book) {
                  book.series->index.transform([](double index) { return "Book\u00A0" + core::number_text(index); })});
 }
 
-View ownBooks(Navigation& navigation, const std::vector<model::BookSummary>& books) {
+View ownBooks(LibraryModel& library, const std::vector<model::BookSummary>& books) {
   if (books.empty()) return {};
   const auto entry = [&](const model::BookSummary& book) {
     const auto line = caption(book.metadata);
-    return View(RailBook{.book = book,
-                         .lines = DetailText(line),
-                         .spoken = *lineOf({displayTitle(book), line}, ", "),
-                         .open = [&navigation, id = book.id] { navigation.openBook(id); }})
-        .id(book.id.text());
+    const View shown = RailBook{.book = book,
+                                .lines = DetailText(line),
+                                .spoken = *lineOf({displayTitle(book), line}, ", "),
+                                .open = [&library, id = book.id] { library.navigation.openBook(id); }};
+    return (qvlPhone ? shown : shown.contextMenu(BookMenu(library, {book.id.text()}))).id(book.id.text());
   };
   return VStack({.gap = 16, .align = Leading},
                 {SectionHeader{.title = "In your library"}, Rail(24, 0, {ForEach(books, entry)})});
@@ -137,7 +138,7 @@ struct AuthorView {
     const std::shared_ptr<AuthorPageModel> page = model;
     const auto parts = [page](bool wide) -> Views {
       Navigation& navigation = page->library.navigation;
-      return {hero(*page, wide), If(*page->profile, aboutAuthor), ownBooks(navigation, page->books),
+      return {hero(*page, wide), If(*page->profile, aboutAuthor), ownBooks(page->library, page->books),
               If(*page->profile,
                  [&](const model::AuthorProfile& author) { return seriesSection(navigation, author, wide); }),
               works(*page, wide)};

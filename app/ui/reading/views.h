@@ -14,6 +14,9 @@ View AccentButton(const View& label, const Action& press);                  // c
 // shelf_editor.cpp: the editor and the question before a shelf is deleted, over the window
 View CustomShelfSheets(LibraryModel&, const View& window);
 
+// book_menu.cpp: of books of the library, wherever a window shows them; phones have their own
+View BookMenu(LibraryModel&, const Ids& books);
+
 // work_shelves.cpp
 const char* audienceSymbol(model::Audience);
 View CustomShelfRow(const model::MyShelf&);

@@ -7,6 +7,7 @@
 #include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
+#include "app/ui/reading/views.h"
 #include "app/ui/window/views.h"
 #include "core/base/enumeration.h"
 #include "core/base/words.h"

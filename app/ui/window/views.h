@@ -59,9 +59,6 @@ class BookPlace : public Place {
 View LibraryAwaited(LibraryModel&);  // in place of an empty library; nothing once it was fetched
 View NothingFound(LibraryModel&, const SidebarItem& place);  // by a search, which may find it elsewhere
 
-// book_menu.cpp: the items of a context menu
-View BookMenu(LibraryModel&, const Ids& books);
-
 // inspector.cpp: the selected book, or how many there are
 struct Inspector {
   LibraryModel& library;

@@ -89,6 +89,7 @@ TEST_F(CatalogPages, AnAuthorLeadsToCopiesWorksAndSeries) {
     back();
   }
   openAuthor();
+  EXPECT_TRUE(page.contextMenu("Winter Light, River Saga · Book\u00A02").has("Send to Device"));
   EXPECT_TRUE(says("2 works  ·  2 in your library  ·  ★ 4.3  ·  1,234 readers")) << page.text();
   EXPECT_FALSE(says("Sailed."));
   page.press("More");

@@ -1,3 +1,4 @@
+#include "app/ui/reading/views.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {

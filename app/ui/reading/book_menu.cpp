@@ -4,7 +4,6 @@
 #include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/reading/views.h"
-#include "app/ui/window/views.h"
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
 
@@ -20,15 +19,16 @@ struct BookItems {  // made when the menu opens
     for (const std::string& id : ids) books.push_back(core::Id::parse(id));
     const core::Id& first = books.front();
     const bool one = books.size() == 1;
-    const model::BookSummary* book = one ? library.browse.find(first) : nullptr;
+    const auto book = library.clients.core->book(first);
     const SidebarItem& place = library.navigation.selection;
+    const bool isOnShelf = place.kind == SidebarItem::collection && !library.navigation.top();
     return Group(
         {If(one,
             [&] {
               return Button(Label("Open Book", "book"),
                             [&library = library, first] { library.navigation.openBook(first); });
             }),
-         If(book, [&] { return GoToAuthors(library, *book); }),
+         If(one && book, [&] { return GoToAuthors(library, *book); }),
          Button("Show Inspector",
                 [&library = library, ids = ids] {
                   library.browse.selectedBooks = ids;
@@ -37,8 +37,8 @@ struct BookItems {  // made when the menu opens
          If(library.clients.devices, [&] { return Group({Divider(), SendToDeviceItems(library, books), Divider()}); }),
          AddToShelfMenu(library, books),
          If(one && library.clients.reading, [&] { return ReadingStatusMenu(library, "Reading Status", first); }),
-         If(book, ShareBookButton), Divider(),
-         If(place.kind == SidebarItem::collection,
+         If(one && book, [&] { return ShareBookButton(*book); }), Divider(),
+         If(isOnShelf,
             [&] {
               return Button(
                   Label("Remove from “" + place.name + "”", "minus.circle"),
