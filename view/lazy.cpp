@@ -328,8 +328,9 @@ void arrangeLazy(Element& e, Size size) {
   k.top = scroll ? contentPlace(e, *scroll).y : 0;
 
   const LazyGridOptions& o = items(e).options;
-  const double step = isGrid(e) ? (size.w + o.gap) / double(k.columns) : size.w;
-  const Offer offer{isGrid(e) ? step - o.gap : size.w, Ideal};
+  const double share = (size.w + o.gap) / double(k.columns) - o.gap;
+  const double cell = !isGrid(e) ? size.w : o.stretch ? share : std::min(share, o.least);
+  const Offer offer{cell, Ideal};
   std::pair<size_t, size_t> made;
   for (int pass = 0; pass < 10; ++pass) {
     k.heights.update();
@@ -355,9 +356,9 @@ void arrangeLazy(Element& e, Size size) {
     Rect rect{0, top, std::max(size.w, s.w), s.h};
     if (isGrid(e)) {
       const double room = offer.w - s.w, below = k.heights.top(line + 1) - top - o.row_gap - s.h;
-      rect = {double(column) * step + (o.align & Leading    ? 0
-                                       : o.align & Trailing ? room
-                                                            : room / 2),
+      rect = {double(column) * (cell + o.gap) + (o.align & Leading    ? 0
+                                                 : o.align & Trailing ? room
+                                                                      : room / 2),
               top + (o.align & Top      ? 0
                      : o.align & Bottom ? below
                                         : below / 2),

@@ -22,6 +22,7 @@ struct LazyGridOptions {
   double least = 148;  // width of a cell
   double gap = 24, row_gap = 32;
   Align align = Top;
+  bool stretch = true;  // cells share what a line has left; otherwise it stays free behind them
 };
 View LazyGrid(LazyGridOptions, Items);
 

@@ -125,6 +125,12 @@ TEST(Layout, PutsEverythingWhereTheRulesSay) {
        }}),
        {145, 400},
        {{"a", {0, 0, 41.666666666666664, 10}}, {"c", {103.33333333333333, 0, 41.666666666666664, 30}}, {"d", {0, 35, 41.666666666666664, 40}}}},
+      {"cells of a lazy grid that do not stretch stand as near to one another as they are told",
+       LazyGrid({.least = 40, .gap = 10, .row_gap = 5, .stretch = false}, {4, {}, [](size_t i) {
+         return panel(std::string(1, char('a' + i)).c_str()).frame(Ideal, 10);
+       }}),
+       {180, 400},
+       {{"a", {0, 0, 40, 10}}, {"c", {100, 0, 40, 10}}, {"d", {0, 15, 40, 10}}}},
   };
   for (const Case& c : cases) {
     Probe page(c.view.fill(TopLeading), c.offer);

@@ -41,7 +41,7 @@ static View groupView(Navigation& navigation, const model::BibliographyGroup& gr
                     }};
   return VStack({.gap = 16, .align = Leading},
                 {header.padding(Bottom, 4).with(qvlRule()),
-                 LazyGrid({.least = width, .gap = wide ? 24.0 : 16.0, .row_gap = 24}, tiles)})
+                 LazyGrid({.least = width, .gap = wide ? 24.0 : 16.0, .row_gap = 24, .stretch = false}, tiles)})
       .id(group.series_id ? group.series_id->text() : group.title);
 }
 

@@ -157,7 +157,8 @@ View books(SeriesPageModel& series, bool wide) {
   return VStack(
       {.gap = 24, .align = Leading},
       {SectionHeader{.title = "In reading order", .subtitle = page->books_line},
-       wide ? LazyGrid({.least = 132 * letterGrowth(1.15), .gap = 24, .row_gap = 24}, items) : LazyList(0, items),
+       wide ? LazyGrid({.least = 132 * letterGrowth(1.15), .row_gap = 24, .stretch = false}, items)
+            : LazyList(0, items),
        VStack({.gap = 4, .align = Leading}, {DetailText(page->gaps_line), looking, DetailText(page->attribution)})});
 }
 
