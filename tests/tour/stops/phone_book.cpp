@@ -20,7 +20,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.resize(360, 740).picture("reading").resize(360, 2400).picture("about");
   tour.press("Reviews").wait_for("Show spoilers").picture("reviews").resize(360, 740);
 
-  tour.resize(390, 844).press("read-book").window("A Study in Scarlet").wait_for("Position in book").picture("reader");
+  tour.resize(390, 844).press("read-book").window("A Study in Scarlet").wait_for("Position in book").rest();
+  tour.picture("reader");
   tour.drag(0.2, 0.25, 0.7, 0.3).press("Note").type("Note", "How they meet").press("Done").wait_until_gone("Done");
   tour.press("Close Book")
       .window("Quarrendel")

@@ -40,7 +40,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().press("All Books").add_books().press("Back").wait_for("Highlights");
   finger("Quarrendel", {200, 200}, 0, {200, 400}, [&] { tour.picture("pulled"); });
 
-  tour.press("All Books").press("Emma").press("read-book").window("Emma").wait_for("Position in book").picture("page");
+  tour.press("All Books").press("Emma").press("read-book").window("Emma").wait_for("Position in book").rest();
+  tour.picture("page");
   finger("Emma", {120, 280}, long_press, {240, 340}, [&] { tour.picture("held"); });
   tour.wait_for("reader-selection-bar").picture("selected").press("Note").type("Note", "Poor Miss Bates");
   tour.picture("note").press("Done").wait_until_gone("Done").picture("marked").press("Close Book");

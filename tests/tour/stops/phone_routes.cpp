@@ -14,7 +14,8 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.press("tab-library").press("All Books").add_sample_books();
   tour.context_menu("A Study in Scarlet", "Edit Details").wait_for("Done").picture("edit-details").press("Done");
-  tour.press("A Study in Scarlet").press("Read").window("A Study in Scarlet").wait_for("Close Book").picture("reader");
+  tour.press("A Study in Scarlet").press("Read").window("A Study in Scarlet").wait_for("Position in book").rest();
+  tour.picture("reader");
   tour.press("Close Book").window("Quarrendel").wait_for("book-segments").press("tab-library");
 
   tour.press("Daily Review").picture("daily-review").press("Back");

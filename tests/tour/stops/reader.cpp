@@ -2,7 +2,7 @@
 
 const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().add_books();
-  tour.act("Emma", "Open Book").press("read-book").window("Emma").wait_for("Position in book").picture("epub");
+  tour.act("Emma", "Open Book").press("read-book").window("Emma").wait_for("Position in book").rest().picture("epub");
   tour.point_at("Text and Theme").picture("tooltip");
   tour.drag(0.3, 0.3, 0.6, 0.36).wait_for("reader-selection-bar").picture("epub-selection");
   tour.press("Note").type("Note", "Poor Miss Bates").picture("epub-note");
