@@ -70,15 +70,13 @@ View CommunityMenuItems(LibraryModel& library, const MaybeWork& work, const std:
   return Group({ComposeButton(page), AddToListButton(library, {*work, title})});
 }
 
-View CommunityRating(LibraryModel& library, const MaybeWork& work, bool followed) {
+View CommunityRating(LibraryModel& library, const MaybeWork& work, const std::string& facts) {
   const SocialPage page = pageOf(library, work);
-  if (!page || !*page->summary || !page->summary->mean_half_stars) return {};
+  if (!page || !*page->summary || !page->summary->mean_half_stars) return Text(facts);
   return HStack({.gap = 4},
                 {Icon("star.fill", IconSize::small).color(QvlColor::accent).silent(),
-                 Text(meanText(page->summary->mean_half_stars)).weight(Weight::semibold).color(QvlColor::ink),
-                 Text("(" + std::to_string(page->summary->count) + ")"),
-                 If(followed, [] { return Text("·").color(QvlColor::inkTertiary).padding(Leading, 4).silent(); })})
-      .fixed();
+                 Text(meanText(page->summary->mean_half_stars)).weight(Weight::semibold).color(QvlColor::ink).fixed(),
+                 Text("(" + std::to_string(page->summary->count) + ")" + (facts.empty() ? "" : "  ·  ") + facts)});
 }
 
 Binding<std::string> scrollToReview(LibraryModel& library, const MaybeWork& work, const Binding<std::string>& page) {

@@ -12,7 +12,7 @@ using MaybeWork = std::optional<core::Id>;
 // community.cpp
 View CommunitySection(LibraryModel&, const MaybeWork&);  // loads what the others show too
 View CommunityMenuItems(LibraryModel&, const MaybeWork&, const std::string& title);
-View CommunityRating(LibraryModel&, const MaybeWork&, bool followed);  // "★ 3.5 (12)"; `followed` by more of a line
+View CommunityRating(LibraryModel&, const MaybeWork&, const std::string& facts);  // "★ 3.5 (12)  ·  1887", or the facts
 void reloadCommunity(LibraryModel&, const MaybeWork&);
 // For the page's scroll: leads to the review that the reader has asked for once it is there, else where `page` does.
 Binding<std::string> scrollToReview(LibraryModel&, const MaybeWork&, const Binding<std::string>& page);
