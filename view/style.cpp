@@ -21,6 +21,7 @@ const Environment<std::optional<Theme>> sheetTheme{std::nullopt};
 static const Theme* worn = nullptr;  // null: the current one
 
 const Theme& theme() { return worn ? *worn : current; }
+const Theme* wornTheme() { return worn; }
 
 Wearing::Wearing(Tree& tree) : Wearing(tree.root()) {}
 Wearing::Wearing(const Element& element) : before_(worn) {

@@ -25,6 +25,7 @@ class Wearing {
  private:
   const Theme* const before_;
 };
+const Theme* wornTheme();  // null: that of all windows
 
 // Letters in the reader's text size. Those of titles grow by as many points as those of texts.
 double grownLetters(double size);

@@ -35,6 +35,10 @@ static QRect inMiddle(const QRect& row, int x, int size) {
 }
 static int airOf(const QWidget* menu) { return menu && menu->property(for_finger).toBool() ? 22 : 10; }
 static constexpr char look_of_item[] = "look", theme_of_menu[] = "theme", corner_of_menu[] = "corner";
+static Theme themeOf(const QWidget* menu) {  // most menus have none of their own
+  const QVariant own = menu ? menu->property(theme_of_menu) : QVariant();
+  return own.isValid() ? own.value<Theme>() : theme();
+}
 
 class MenuStyle final : public QProxyStyle {
  public:
@@ -59,7 +63,7 @@ class MenuStyle final : public QProxyStyle {
                      const QWidget* widget) const override {
     if (element == PE_FrameMenu) return;  // a part of the panel
     if (element != PE_PanelMenu) return QProxyStyle::drawPrimitive(element, option, painter, widget);
-    const Theme own = widget ? widget->property(theme_of_menu).value<Theme>() : theme();
+    const Theme own = themeOf(widget);
     const Wearing colours(own);
     if (widget) painter->drawImage(0, 0, floatingCard(*widget));
   }
@@ -85,7 +89,7 @@ class MenuStyle final : public QProxyStyle {
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
     if (element == CE_MenuEmptyArea) return;
     if (element != CE_MenuItem || !item) return QProxyStyle::drawControl(element, option, p, widget);
-    const Theme own = widget ? widget->property(theme_of_menu).value<Theme>() : theme();
+    const Theme own = themeOf(widget);
     const Wearing colours(own);
     const Parts parts(*item);
     QRect r = item->rect;
@@ -267,7 +271,9 @@ void styleMenu(QMenu& menu, double scale) {
   menu.setContentsMargins(air, air, air, air);
   menu.installEventFilter(finger);
   menu.installEventFilter(place);
-  menu.setProperty(theme_of_menu, QVariant::fromValue(theme()));
+  if (const Theme* const own = wornTheme()) menu.setProperty(theme_of_menu, QVariant::fromValue(*own));
+  watchTheme(&menu, [&menu] { menu.update(); });
+  QObject::connect(&menu, &QObject::destroyed, [&menu] { unwatchTheme(&menu); });
   Font font = sansFont(Body);
   font.size *= scale;
   menu.setFont(fontOf(font));

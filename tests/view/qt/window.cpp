@@ -877,6 +877,35 @@ TEST(Window, WhatQtShowsIsPlainText) {
   settle();
 }
 
+TEST(Window, AnOpenMenuFollowsTheThemeUnlessItsPageHasOneOfItsOwn) {
+  struct Restored {
+    const Theme before = theme();
+    ~Restored() { setTheme(before); }
+  } restored;
+  const auto with_paper = [](uint32_t rgb) {
+    Theme all;
+    all.roles[int(ColorRole::surface)] = {rgb, 1};
+    return all;
+  };
+  for (const bool has_own : {false, true}) {
+    setTheme(with_paper(0xFFFEFA));
+    const View menu = Menu("More", {Menu("Below", {Button("Reset", [] {})})}).fill();
+    Window window(has_own ? menu.environment(sheetTheme, std::optional(with_paper(0xF4ECD8))) : menu, {400, 300});
+    window.show();
+    settle();
+    click(window.widget(), window.widget()->rect().center());
+    auto* const open = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_TRUE(open);
+    setTheme(with_paper(0x141311));
+    const QMargins air = open->contentsMargins();
+    for (const QMenu* shown : {open, open->actions()[0]->menu()})
+      EXPECT_EQ(const_cast<QMenu*>(shown)->grab().toImage().pixel(air.left() + 12, air.top() + 3),
+                has_own ? 0xFFF4ECD8 : 0xFF141311);
+    open->close();
+    settle();
+  }
+}
+
 TEST(Window, MenusInARowBehaveAsOne) {
   const auto menu = [](std::string title) {
     return Menu(title, {Button(title + " item", [] {})}).shortcut("Alt+" + title.substr(0, 1));
