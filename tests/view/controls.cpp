@@ -47,6 +47,14 @@ TEST(Controls, InTheLargestLettersNamesAreWhole) {
   look(look, page.tree().root());
 }
 
+TEST(Controls, WhatIsWrongWithAFieldStandsRightBelowIt) {
+  const View wrong = Text("That is no link.").live();
+  Probe page(Form({Section({}, {Text("Video link"), wrong, Text("Note")})}).frame(360));
+  const Rect field = page.place("Video link"), told = page.place("That is no link."), next = page.place("Note");
+  EXPECT_LT(told.y - field.bottom(), 25);
+  EXPECT_GT(next.y - told.bottom(), 20);
+}
+
 TEST(Controls, AButtonsWholeRectangleCanBePressedUnlessItIsDisabled) {
   int presses = 0;
   for (const ButtonLook& look : {PlainButton, BorderedButton, ProminentButton, BorderlessButton, ToolbarButton}) {

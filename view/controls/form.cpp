@@ -18,12 +18,23 @@ View Label(std::string text, std::string symbol, std::string second_line) {
 
 static constexpr double edge = 14, row_height = 44;
 
+// What appears to tell of the row above, such as a mistake in its field.
+static bool tellsOfItsField(const View& row) {
+  bool tells = false;
+  row.node()->each<SpeakAttribute>([&](const SpeakAttribute& a) { tells |= a.live; });
+  return tells;
+}
+
 // A row for each view; groups, as ForEach makes them, are taken apart.
 static void addRows(const std::vector<View>& views, std::vector<View>& rows) {
   for (const View& view : views) {
     if (!view) continue;
     if (view.node()->kind == Kind::group && view.node()->attributes.empty()) {
       addRows(view.node()->children, rows);
+      continue;
+    }
+    if (!rows.empty() && tellsOfItsField(view)) {  // no line stands between the two
+      rows.push_back(view.padding(Horizontal, edge).padding(Bottom, 10).fillWidth(Leading).id(view.node()->id));
       continue;
     }
     if (!rows.empty()) rows.push_back(Divider().padding(Leading, edge));
