@@ -29,7 +29,7 @@ struct RowView {
     const View number =
         badge > 0 ? Text(std::to_string(badge)).font(Subheadline).color(ColorRole::inkSecondary).equalDigits().silent()
                   : View();
-    row = HStack({row, Spacer(), number})
+    row = HStack({row.fillWidth(Leading), number})
               .padding(Horizontal, 10)
               .padding(Vertical, sidebar ? 2 : 6)
               .limit({.max_w = Unbounded, .min_h = scaled(sidebar ? 28 : 44), .align = Leading});

@@ -59,12 +59,11 @@ std::function<bool(const KeyPress&)> deleteKey(LibraryModel& library) {
 
 View SidebarLabel(const View& icon, const View& title, std::size_t count) {
   const double side = 18 * letterGrowth();  // as in the rows above it
-  return HStack({icon.color(QvlColor::inkSecondary).frame(side).silent(), title, Spacer(), If(count > 0, [&] {
+  return HStack({icon.color(QvlColor::inkSecondary).frame(side).silent(), title.fillWidth(Leading), If(count > 0, [&] {
                    return Text(std::to_string(count))
                        .font(Subheadline, Weight::regular)
                        .color(QvlColor::inkSecondary)
-                       .equalDigits()
-                       .offset(8, 0);  // in line with the numbers of other rows
+                       .equalDigits();
                  })});
 }
 
