@@ -1,3 +1,4 @@
+#include "app/ui/devices/model.h"
 #include "app/ui/devices/texts.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/drags.h"
@@ -10,7 +11,9 @@ struct DropRow {
   model::ConnectedDevice device;
   State<bool> targeted{false};
   View body() const {
-    const View row = Label(device.name, symbolOf(device))
+    const bool isOn = *devices.library.navigation.selection == SidebarItem{devicesKind, device.id};
+    const View icon = Icon(symbolOf(device)).color(isOn ? QvlColor::accent : QvlColor::inkSecondary).silent();
+    const View row = HStack({.gap = 6}, {icon, Text(device.name)})
                          .padding(Leading, 12)
                          .padding(Vertical, 2)
                          .fillWidth(Leading)
