@@ -119,7 +119,8 @@ static View titleOf(const model::BookSummary& book) {
 
 View BookGridCell::body() const {
   const View cover = Geometry([this](Size size) -> View {
-    return View(BookCover{.book = book.id,
+    return View(BookCover{.book = work ? std::nullopt : std::optional(book.id),
+                          .work = work,
                           .title = displayTitle(book),
                           .author = firstAuthor(book),
                           .width = size.w,

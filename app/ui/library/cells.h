@@ -42,6 +42,7 @@ View BookBadges(const model::BookSummary&);
 struct BookGridCell {
   model::BookSummary book;
   bool selected = false;
+  std::optional<core::Id> work{};  // whose cover it has when the library holds no copy
   State<bool> hovering{false};
   View body() const;
   bool operator==(const BookGridCell&) const = default;

@@ -126,7 +126,7 @@ TEST_F(Shelves, AWorkWithoutACopyStandsBelowTheBooksInEitherLayout) {
   EXPECT_TRUE(window.has(tile));
   library.browse.layout = Browse::Layout::grid;
   rest();
-  EXPECT_TRUE(window.has(tile));
+  EXPECT_EQ(window.place(tile).w, window.place("A Field Guide to Clouds, Cora Finch").w);
   library.browse.query = "clouds";
   changed();
   EXPECT_FALSE(window.has(tile));
