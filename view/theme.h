@@ -12,6 +12,8 @@ struct Element;
 
 // The colours of sheets, popovers and alerts over a view, where they are not those of all windows.
 extern const Environment<std::optional<Theme>> sheetTheme;
+// That of the icon before a name in a sidebar, which tells whether it is chosen. Labels take it by themselves.
+extern const Environment<Color> sidebarMark;
 
 // While this stands, `theme()` is what the tree wears, or what stands over an element.
 class Wearing {

@@ -1,15 +1,15 @@
 #include "view/controls/rows.h"
+#include "view/theme.h"
 
 namespace view {
 
+const Environment<Color> sidebarMark{ColorRole::inkSecondary};
+
 // In a sidebar the icon of a label stands in a column of its own, and shows the selection.
-static View sidebarLabel(const View& content, bool on) {
+static View sidebarLabel(const View& content, const Color& mark) {
   const auto* label = content ? content.node()->find<LabelAttribute>() : nullptr;
   if (!label || !label->second_line.empty()) return content;
-  const Color tint = nearestTint;
-  return HStack(
-      {Icon(label->symbol).color(on ? tint : Color(ColorRole::inkSecondary)).frame(scaled(18), scaled(18)).silent(),
-       Text(label->text)});
+  return HStack({Icon(label->symbol).color(mark).frame(scaled(18), scaled(18)).silent(), Text(label->text)});
 }
 
 struct RowView {
@@ -22,7 +22,8 @@ struct RowView {
     const ListOf list = nearestList;
     const bool on = list && list->selected.contains(id), sidebar = list && list->options.sidebar;
     const Color tint = nearestTint;
-    View row = sidebar ? sidebarLabel(content, on) : content;
+    const Color mark = on ? tint : Color(ColorRole::inkSecondary);
+    View row = sidebar ? sidebarLabel(content, mark).environment(sidebarMark, mark) : content;
     if (isPlain(content)) row = row.silent();
     if (sidebar)
       row = row.lines(nameLines()).shrink(nameLines() > 1 ? 0.8 : 1).weight(on ? Weight::semibold : Weight::automatic);

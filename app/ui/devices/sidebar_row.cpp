@@ -1,7 +1,7 @@
-#include "app/ui/devices/model.h"
 #include "app/ui/devices/texts.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/drags.h"
+#include "view/theme.h"
 
 namespace app {
 namespace {
@@ -11,8 +11,8 @@ struct DropRow {
   model::ConnectedDevice device;
   State<bool> targeted{false};
   View body() const {
-    const bool isOn = *devices.library.navigation.selection == SidebarItem{devicesKind, device.id};
-    const View icon = Icon(symbolOf(device)).color(isOn ? QvlColor::accent : QvlColor::inkSecondary).silent();
+    const Color mark = sidebarMark;
+    const View icon = Icon(symbolOf(device)).color(mark).silent();
     const View row = HStack({.gap = 6}, {icon, Text(device.name)})
                          .padding(Leading, 12)
                          .padding(Vertical, 2)

@@ -8,6 +8,7 @@
 #include "app/ui/library/model.h"
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
+#include "view/theme.h"
 
 namespace app {
 
@@ -57,9 +58,16 @@ std::function<bool(const KeyPress&)> deleteKey(LibraryModel& library) {
   };
 }
 
+struct SidebarIcon {
+  View icon;
+  View body() const {
+    const Color mark = sidebarMark;
+    return icon.color(mark).frame(18 * letterGrowth()).silent();  // as in the rows above it
+  }
+};
+
 View SidebarLabel(const View& icon, const View& title, std::size_t count) {
-  const double side = 18 * letterGrowth();  // as in the rows above it
-  return HStack({icon.color(QvlColor::inkSecondary).frame(side).silent(), title.fillWidth(Leading), If(count > 0, [&] {
+  return HStack({SidebarIcon{icon}, title.fillWidth(Leading), If(count > 0, [&] {
                    return Text(std::to_string(count))
                        .font(Subheadline, Weight::regular)
                        .color(QvlColor::inkSecondary)
