@@ -27,7 +27,7 @@ View coverFan(std::span<const Entry> entries, const std::string& title, double w
                       .frame(width)
                       .scale(1 - 0.08 * step)
                       .rotation(6 * step)
-                      .offset(0.28 * width * step, -4 * step)
+                      .offset(0.28 * width * step, -1.5 * step)  // higher, its corner would look over the first
                       .id(entries[i].work_id.text()));
   }
   if (fan.empty()) fan.push_back(BookCover{.title = title, .width = width});
