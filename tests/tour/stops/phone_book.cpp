@@ -33,4 +33,6 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.press("About").press("Next book: The Sign of the Four").press("Next book: The Valley of Fear");
   tour.wait_for("Subjects:").menu("Choose reading status", "Want to Read");
   tour.wait_for("Reading status: Want to Read").picture("work");
+  tour.press("See all 4 in Sherlock Holmes").wait_for("In reading order").resize(360, 1800).picture("series");
+  tour.press("Arthur Conan Doyle").wait_for("Bibliography").picture("author");
 });
