@@ -84,7 +84,7 @@ struct FieldView {
                             .fixed(false, true);
     if (!row) return framed;
     const View label = Text(options.hint).silent();
-    return many ? VStack({.gap = 6, .align = Leading}, {label, framed}) : HStack({label, Spacer(12), framed});
+    return many ? FormField(label, framed) : HStack({label, Spacer(12), framed});
   }
 };
 View Field(Binding<std::string> text, FieldOptions options) { return FieldView{std::move(text), std::move(options)}; }
