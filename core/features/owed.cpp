@@ -68,7 +68,6 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
     case OwedKind::sent_word: break;  // all of the log is here, so nobody has said it before
     case OwedKind::lost_text: pass.edit([&] { keep_lost_text(account, one.about, one.details); }); break;
-    case OwedKind::lost_read: pass.edit([&] { keep_lost_read(account, one); }); break;
     case OwedKind::deleted_book:
       pass.edit([&] {
         account.cache->record(leave_with_works(account, {&id, 1}));
@@ -76,6 +75,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
       });
       look_for_copies(*account.cache, id);
       break;
+    case OwedKind::lost_read: pass.edit([&] { keep_lost_read(account, one); }); break;
     case OwedKind::returned_book: take_up_returned(pass); break;
     case OwedKind::calibre_copy: return end_calibre_copy(pass, one.about, one.details);
     case OwedKind::sent_shelf: hear_sent_shelf(pass, id, one.details); break;
@@ -100,6 +100,7 @@ bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
       core::log(core::Level::warn, "qvl_core", "something owed waits for the next sync",
                 {{"kind", one.kind}, {"error", error}});
       if (is_away(error) || error.error().category == core::ErrorCategory::unauthenticated) return false;
+      if (is_done_at_once(kind)) break;
     }
   }
   return true;
@@ -108,7 +109,7 @@ bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
 }  // namespace
 
 JSON_ENUM(OwedKind, "device_book", "lost_highlights", "matched_book", "former_work", "sent_note", "lost_text",
-          "lost_read", "deleted_book", "returned_book", "calibre_copy", "sent_shelf", "status")
+          "deleted_book", "lost_read", "returned_book", "calibre_copy", "sent_shelf", "status")
 
 cache::Owed owed(OwedKind kind, std::string about, std::string details) {
   return {*json::to_value(kind).text(), std::move(about), std::move(details)};

@@ -25,8 +25,8 @@ enum class OwedKind {
   former_work,      // a book, and the work that it is no longer a copy of
   sent_word,        // an edit of a note or a read; empty once it has come back. Others may have said the same before
   lost_text,        // of a note, written on two computers at once, and what only the older text said
-  lost_read,        // of a work, finished on two computers at once: the older edit of the day
   deleted_book,     // perhaps on a computer that had not heard that it was finished; nor does the service know yet
+  lost_read,        // of a work, finished on two computers at once: the older edit of the day
   returned_book,    // a book or a work has come: a deleted book may have left its reads
   calibre_copy,     // by the digest of its file, which may be damaged: a calibre book that is being imported
   sent_shelf,       // a work, and what the reader last said of it to the service, which the library has not heard

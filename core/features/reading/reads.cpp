@@ -177,15 +177,17 @@ bool has_read(const Standing& work, const Sessions& sessions, std::string_view f
 
 Edits lost_read(const service::Account& account, const model::SyncOp& finish, const Text& started_at) {
   const Id id = Id::parse(finish.entity_id);
-  const Standing now = standing(account, id);
+  const bool is_deleted = finish.entity == "book" && !account.cache->book_entity(id);
+  const Id work = work_of(account, id);
+  const Standing now = standing(account, !is_deleted ? id : work == id ? work_left_by(id) : work);
   const Sessions sessions = sessions_of(account, now);
   if (has_read(now, sessions, *finish.value.text())) return {};
   model::EntityState said = account.cache->entity_state(finish.entity_id);
   said.fields["reading_status"].value = json::to_value(Shelf::read);
   said.fields["finished_at"] = {finish.value, model::Hlc::parse(finish.hlc).value(), finish.op_id};
   if (started_at) said.fields["started_at"].value = *started_at;
-  return as_session(account, {now.work, finish.entity == "book" ? std::optional(id) : std::nullopt, said, said},
-                    sessions);
+  const auto copy = finish.entity == "book" && !is_deleted ? std::optional(id) : std::nullopt;
+  return as_session(account, {now.work, copy, said, said}, sessions);
 }
 
 Edits note_edits(const service::Account& account, const Id& work, const Text& note) {

@@ -63,6 +63,8 @@ struct ReadsApart {
       if (what == "on") {
         words >> day;
         features::mark_read_on(account, computer.clock, id, day.substr(0, 10));
+      } else if (what == "deleted,") {
+        features::delete_books(account, {{id}});
       } else {
         what.erase(what.find_last_not_of(',') + 1);
         features::set_reading_status(account, computer.clock, id, core::sync::read_status(what));
@@ -102,6 +104,8 @@ TEST(ReadsApart, AreAllKeptAndAReadThatIsToldTwiceIsOne) {
       {"2024-03-10 desk read, 2024-11-05 train read, 2024-12-01 train want_to_read,",
        "want_to_read ?/2024-11-05 ?/2024-03-10"},
       {"2024-03-10 desk read, 2024-03-10 desk none, 2024-11-05 train read,", "read ?/2024-11-05"},
+      {"2024-03-10 desk read, 2024-03-11 desk deleted, 2024-03-11 desk copy deleted, 2024-11-05 train read,",
+       "read ?/2024-11-05 ?/2024-03-10"},
   };
   for (const auto& each : cases) {
     for (const bool desk_is_first : {true, false}) {
