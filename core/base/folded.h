@@ -12,6 +12,7 @@ std::string folded(std::string_view text);
 std::string with_numbers_by_value(std::string_view name);
 
 std::string family_name_first(std::string_view name);  // "Doyle, Arthur Conan", unless it has a comma
-std::string author_to_sort_by(std::string_view name);  // the same of most; 夏目 漱石 begins with the family's name
+// The same, without "Jr." or "PhD". 夏目 漱石 begins with the family's name already.
+std::string author_to_sort_by(std::string_view name);
 
 }  // namespace core

@@ -214,8 +214,18 @@ std::string family_name_first(std::string_view name) {
 
 std::string author_to_sort_by(std::string_view name) {
   constexpr char32_t first_eastern = 0x2E80;  // of Chinese, Japanese and Korean letters
-  std::size_t at = 0;
-  return !name.empty() && next_character(name, at) >= first_eastern ? std::string(name) : family_name_first(name);
+  if (std::size_t at = 0; !name.empty() && next_character(name, at) >= first_eastern) return std::string(name);
+  constexpr std::string_view after_names[] = {"jr", "sr", "ii", "iii", "iv", "md", "phd"};
+  for (name = trim(name);;) {
+    const std::size_t space = name.rfind(' ');
+    if (space == name.npos) break;
+    std::string last = lower(name.substr(space + 1));
+    std::erase(last, '.');
+    if (!std::ranges::count(after_names, last)) break;
+    name = trim(name.substr(0, space));
+    if (name.ends_with(',')) name.remove_suffix(1);
+  }
+  return family_name_first(name);
 }
 
 std::string with_numbers_by_value(std::string_view name) {

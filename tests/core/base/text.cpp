@@ -42,6 +42,9 @@ TEST(Text, SortsAuthorsByTheirFamilyNames) {
                                                            {"Le Guin, Ursula K.", "Le Guin, Ursula K."},
                                                            {"Homer", "Homer"},
                                                            {"", ""},
+                                                           {"Martin Luther King, Jr.", "King, Martin Luther"},
+                                                           {"Ann Lee III, M.D.", "Lee, Ann"},
+                                                           {"Jr.", "Jr."},
                                                            {"Nguyễn Ái", "Ái, Nguyễn"},
                                                            {"夏目 漱石", "夏目 漱石"}};
   for (const auto& [name, sorted] : names) EXPECT_EQ(author_to_sort_by(name), sorted);
