@@ -63,7 +63,7 @@ struct Sheet {
         If(now, [&] { return Text(now->boundary).font(Subheadline).color(QvlColor::inkSecondary).fixed(false, true); });
     const View automatic = If(now && now->source == model::LorePositionSource::manual, [this] {
       return Section({}, {LoreTextButton("Use my reading progress instead", [this] { lore->useProgressAndShelves(); })},
-                     Remark("Quarrendel will follow your reading progress and shelves again."))
+                     "Quarrendel will follow your reading progress and shelves again.")
           .disabled(lore->isSaving);
     });
     const View save = Button(
@@ -73,7 +73,7 @@ struct Sheet {
     return FormSheet(
         "How far have you read?",
         {Section({}, {boundary},
-                 Remark("Lore never shows anything after this point. Earlier books of the series count as read.")),
+                 "Lore never shows anything after this point. Earlier books of the series count as read."),
          books(),
          Section("How far", {Picker("Chapters finished", chapter, chaptersOf(book)).tag("lore-position-chapter")}),
          automatic, If(*lore->saveError, IssueLabel)},

@@ -113,9 +113,7 @@ View NotificationSettingsSection(LibraryModel& library) {
   const View push = Toggle("Push notifications", {[&inbox] { return inbox.settings()->push_enabled; },
                                                   [&inbox](bool on) { inbox.setPush(on); }});
   return Section(header, {digest, NotificationsModel::pushRegistrationEnabled() ? push : View()},
-                 Text("You're notified about follows, follow requests, likes, comments, replies and mentions.")
-                     .font(Caption)
-                     .color(QvlColor::inkSecondary));
+                 "You're notified about follows, follow requests, likes, comments, replies and mentions.");
 }
 
 }  // namespace app
