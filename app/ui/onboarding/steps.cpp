@@ -32,7 +32,9 @@ View ProfileStep::body() const {
   const View names = VStack({.gap = 2, .align = Leading},
                             {Text(name.empty() ? "Your name" : name).serif(Heading).color(QvlColor::ink).lines(2),
                              Remark('@' + *m.handle).lines(1)});
-  const View preview = HStack({.gap = 16}, {AvatarView{name.empty() ? "?" : name, m.handle, 64}, names});
+  View face = AvatarView{name.empty() ? "?" : name, m.handle, 64};
+  if (!m.hasProfile()) face = face.environment(avatars, nullptr);  // a picture would be of whoever has that handle
+  const View preview = HStack({.gap = 16}, {face, names});
   return VStack({.gap = 16, .align = Leading}, {preview.combine().padding(Bottom, 8),
                                                 FloatingField{.kind = FloatingField::handle,
                                                               .label = "Handle",

@@ -82,6 +82,7 @@ TEST_F(FirstSteps, EachStepDoesItsWork) {
   window->close();
   press("Continue");
   EXPECT_TRUE(says("That handle is taken."));
+  EXPECT_EQ(fakes.library.asked("avatar"), 0);  // of who has taken it
   type("Handle", " @ann_reads ");
   EXPECT_FALSE(says("That handle is taken."));
   press("Continue"), press("Back");
