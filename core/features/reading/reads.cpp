@@ -177,8 +177,9 @@ bool has_read(const Standing& work, const Sessions& sessions, std::string_view f
 
 Edits lost_read(const service::Account& account, const model::SyncOp& finish, const Text& started_at) {
   const Id id = Id::parse(finish.entity_id);
-  const bool is_deleted = finish.entity == "book" && !account.cache->book_entity(id);
   const Id work = work_of(account, id);
+  const bool is_deleted =
+      finish.entity == "book" && !std::ranges::count(account.cache->copies(work), id, &cache::Copy::book);
   const Standing now = standing(account, !is_deleted ? id : work == id ? work_left_by(id) : work);
   const Sessions sessions = sessions_of(account, now);
   if (has_read(now, sessions, *finish.value.text())) return {};
@@ -201,9 +202,58 @@ Edits note_edits(const service::Account& account, const Id& work, const Text& no
   return edits;
 }
 
+namespace {
+
+// All that is said of the work that a deleted book has left, to what that has come back as.
+Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
+  const Standing was = standing(account, left), now = standing(account, to);
+  const Sessions sessions = sessions_of(account, now), own = sessions_of(account, was);
+  const Text& end = was.reading.finished_at;
+  Edits edits;
+  const auto set = [&](const Standing& work, const std::string& field, const json::Value& value) {
+    edits.push_back(work.set(field, value));
+    stamp_after(edits.back(), account, was.own);
+  };
+  if (!now.said.fields.contains("reading_status")) {
+    for (const std::string field : core::sync::said_of_works)
+      if (const auto& value = core::sync::value_of(was.own, field); !value.is_null() && field != "private_note")
+        set(now, field, value);
+  } else if (end && !has_read(now, sessions, *end)) {
+    Standing read{now.work, {}, was.own, was.said};
+    read.said.fields.at("finished_at").op_id = core::sync::seed_tag(left.text(), *end);  // the same on all computers
+    edits = as_session(account, read, own);
+  }
+  for (const model::ReadingSession& session : own) {
+    if (session.finished_on && has_read(now, sessions, *session.finished_on))
+      edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
+    else
+      rename_work(edits, account, session, now.work);
+  }
+  const json::Value& about = core::sync::value_of(was.own, "work");
+  if (!edits.empty() && !now.copy && !core::sync::read_snapshot(now.own) && !about.is_null())
+    edits.push_back(now.set("work", about));
+  const std::string note = personal(now).private_note.value_or(""),
+                    both = model::joined_notes(note, personal(was).private_note.value_or(""));
+  const bool fits = core::sync::clean_note(both).has_value();  // else the older one stays where it is
+  if (fits && both != note) std::ranges::move(note_edits(account, now.work, both), std::back_inserter(edits));
+  for (const std::string& shelf : core::sync::members(was.own, "collections")) {
+    std::ranges::move(core::sync::set_member({now.entity(), now.id(), now.own}, "collections", shelf, true),
+                      std::back_inserter(edits));
+    std::ranges::move(core::sync::set_member({"shelved_work", left, was.own}, "collections", shelf, false),
+                      std::back_inserter(edits));
+  }
+  for (const std::string field : core::sync::said_of_works)
+    if (!core::sync::value_of(was.own, field).is_null() && (fits || field != "private_note")) set(was, field, {});
+  return edits;
+}
+
+}  // namespace
+
 Edits settle_match(const service::Account& account, const Id& book) {
   const Id work = work_of(account, book);
-  if (work == book || !account.cache->book(book)) return {};
+  if (work == book) return {};
+  if (!account.cache->book_entity(book))
+    return hand_over(account, work_left_by(book), work);  // the match came too late
   const model::EntityState state = account.cache->entity_state(book.text());
   const Standing now = standing(account, work), copy{work, book, state, state},
                  rest = without(account, work, {&book, 1});
@@ -300,50 +350,6 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> leav
     std::ranges::move(leave_with_work(account, work, books), std::back_inserter(edits));
   return edits;
 }
-
-namespace {
-
-// All that is said of the work that a deleted book has left, to what that has come back as.
-Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
-  const Standing was = standing(account, left), now = standing(account, to);
-  const Sessions sessions = sessions_of(account, now), own = sessions_of(account, was);
-  const Text& end = was.reading.finished_at;
-  Edits edits;
-  const auto set = [&](const Standing& work, const std::string& field, const json::Value& value) {
-    edits.push_back(work.set(field, value));
-    stamp_after(edits.back(), account, was.own);
-  };
-  if (!now.said.fields.contains("reading_status")) {
-    for (const std::string field : core::sync::said_of_works)
-      if (const auto& value = core::sync::value_of(was.own, field); !value.is_null() && field != "private_note")
-        set(now, field, value);
-  } else if (end && !has_read(now, sessions, *end)) {
-    Standing read{now.work, {}, was.own, was.said};
-    read.said.fields.at("finished_at").op_id = core::sync::seed_tag(left.text(), *end);  // the same on all computers
-    edits = as_session(account, read, own);
-  }
-  for (const model::ReadingSession& session : own) {
-    if (session.finished_on && has_read(now, sessions, *session.finished_on))
-      edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
-    else
-      rename_work(edits, account, session, now.work);
-  }
-  const std::string note = personal(now).private_note.value_or(""),
-                    both = model::joined_notes(note, personal(was).private_note.value_or(""));
-  const bool fits = core::sync::clean_note(both).has_value();  // else the older one stays where it is
-  if (fits && both != note) std::ranges::move(note_edits(account, now.work, both), std::back_inserter(edits));
-  for (const std::string& shelf : core::sync::members(was.own, "collections")) {
-    std::ranges::move(core::sync::set_member({now.entity(), now.id(), now.own}, "collections", shelf, true),
-                      std::back_inserter(edits));
-    std::ranges::move(core::sync::set_member({"shelved_work", left, was.own}, "collections", shelf, false),
-                      std::back_inserter(edits));
-  }
-  for (const std::string field : core::sync::said_of_works)
-    if (!core::sync::value_of(was.own, field).is_null() && (fits || field != "private_note")) set(was, field, {});
-  return edits;
-}
-
-}  // namespace
 
 void take_up_left_works(const service::Account& account, std::span<const Id> come) {
   const cache::Cache& cache = *account.cache;

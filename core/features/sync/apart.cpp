@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <sstream>
 #include <string>
 #include <tuple>
@@ -45,12 +46,31 @@ bool is_newer(const SyncOp& one, const SyncOp& other) {
 
 std::string text_of(const auto& written) { return written.value.text() ? *written.value.text() : ""; }
 
+bool is_word(const SyncOp& op) { return is_note(op) || is_of_read(op); }
+
+// Of edits made here. What a deleted book leaves to its work was said before.
+std::vector<SyncOp> words(const service::Account& account, std::span<const SyncOp> edits) {
+  std::set<std::pair<std::string, std::string>> left;
+  for (const SyncOp& edit : edits) {
+    if (edit.entity != "book" || edit.kind != model::OpKind::delete_) continue;
+    for (const auto& [name, field] : account.cache->entity_state(edit.entity_id).fields)
+      left.emplace(name, text_of(field));
+  }
+  std::vector<SyncOp> all;
+  for (const SyncOp& edit : edits) {
+    const bool is_left =
+        is_of_read(edit) && edit.entity == "shelved_work" && left.contains({*edit.field, text_of(edit)});
+    if (is_word(edit) && !is_left) all.push_back(edit);
+  }
+  return all;
+}
+
 }  // namespace
 
 std::vector<cache::Owed> sent_words(const service::Account& account, std::span<const SyncOp> ops) {
   std::vector<cache::Owed> all;
-  for (const SyncOp& op : ops)
-    if (is_note(op) || is_of_read(op)) all.push_back(owed(OwedKind::sent_word, name_of(account, op), json::encode(op)));
+  for (const SyncOp& word : words(account, ops))
+    all.push_back(owed(OwedKind::sent_word, name_of(account, word), json::encode(word)));
   return all;
 }
 
@@ -70,11 +90,9 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
   for (const std::string& name : std::exchange(of_matched_, {}))
     if (auto own = unseen_.extract(name)) keep(std::move(own.mapped().newest));
   std::vector<cache::Owed> all;
-  const auto is_kept = [](const SyncOp& op) { return is_note(op) || is_of_read(op); };
   cache::Cache& cache = *account_.cache;
-  if (std::ranges::any_of(ops, is_kept)) {
-    for (const SyncOp& op : cache.pending_batch(cache.pending_summary().queued).ops)
-      if (is_kept(op)) keep(op);
+  if (std::ranges::any_of(ops, is_word)) {
+    for (SyncOp& word : words(account_, cache.pending_batch(cache.pending_summary().queued).ops)) keep(std::move(word));
   }
   if (unseen_.empty()) return all;
   for (const SyncOp& op : ops) {
@@ -82,7 +100,7 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       for (const char* const field : {"started_at", "finished_at"})
         of_matched_.push_back(name_of_read(account_, op.entity_id, field));
     }
-    if (!is_kept(op)) continue;
+    if (!is_word(op)) continue;
     const std::string name = name_of(account_, op);
     const auto own = unseen_.find(name);
     const auto stamp = model::Hlc::parse(op.hlc);
@@ -92,8 +110,10 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       unseen_.erase(own);
       all.push_back(owed(OwedKind::sent_word, name));
     } else if (stamp->replica != cache.replica_id()) {
-      if (is_of_read(op) && op.hlc < heard) continue;  // whoever has sent an older one later keeps it
-      heard = op.hlc;
+      // Whoever has sent an older one later keeps it. The same again is what a deleted book has left.
+      const bool is_known = !heard.hlc.empty() && (op.hlc < heard.hlc || op.value == heard.value);
+      if (is_of_read(op) && is_known) continue;
+      heard = op;
       // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, newest);
       const SyncOp& lost = is_own ? newest : op;
@@ -135,11 +155,12 @@ void keep_lost_read(const service::Account& account, const cache::Owed& lost) {
   };
   const SyncOp finish = read(lost);
   if (finish.field != "finished_at" || !finish.value.text()) return;
-  std::string its_start = lost.about;
-  its_start.replace(its_start.find(*finish.field), finish.field->size(), "started_at");
+  const auto whose = [](const SyncOp& op) { return model::Hlc::parse(op.hlc).value_or(model::Hlc()).replica; };
   std::optional<std::string> started_at;
   for (const cache::Owed& one : all_owed(*account.cache, OwedKind::lost_read))
-    if (one.about == its_start) started_at = text_of(read(one));
+    if (const SyncOp start = read(one); !started_at && start.field == "started_at" &&
+                                        start.entity_id == finish.entity_id && whose(start) == whose(finish))
+      started_at = text_of(start);
   account.cache->record(lost_read(account, finish, started_at));
 }
 

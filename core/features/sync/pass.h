@@ -55,7 +55,7 @@ class SaidApart {
  private:
   struct Own {
     model::SyncOp newest;
-    std::string heard;  // the stamp of the newest that others have said
+    model::SyncOp heard;  // the newest that others have said
   };
   void keep(model::SyncOp own);
 

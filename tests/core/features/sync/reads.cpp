@@ -106,6 +106,8 @@ TEST(ReadsApart, AreAllKeptAndAReadThatIsToldTwiceIsOne) {
       {"2024-03-10 desk read, 2024-03-10 desk none, 2024-11-05 train read,", "read ?/2024-11-05"},
       {"2024-03-10 desk read, 2024-03-11 desk deleted, 2024-03-11 desk copy deleted, 2024-11-05 train read,",
        "read ?/2024-11-05 ?/2024-03-10"},
+      {"2024-03-10 desk read, 2024-11-05 train read, 2024-11-06 desk deleted, 2024-11-07 train deleted,",
+       "read ?/2024-11-05 ?/2024-03-10"},
   };
   for (const auto& each : cases) {
     for (const bool desk_is_first : {true, false}) {
@@ -246,4 +248,16 @@ TEST(ReadsOfADeletedBook, AreOnceThoseOfItsOtherCopyThoughTwoComputersHearOfThem
     for (Computer* each : {&reader.train, &reader.desk, &sofa}) each->pass();
   const auto now = features::standing(*sofa.accounts.current(), again);
   EXPECT_EQ(core::sync::reads(sofa.cache().reading_sessions({&again, 1}), now.reading).size(), 1u);
+}
+
+TEST(ReadsOfADeletedBook, AreThoseOfTheWorkThatItIsMatchedToTooLate) {
+  ReadsApart reader(false);
+  reader.live("2024-03-10 desk read, 2024-03-11 desk deleted,");
+  reader.comes(core::sync::set_field("book", reader.book.text(), "catalog_link", reader.link));
+  reader.sync();
+  for (Computer* computer : {&reader.desk, &reader.train}) {
+    EXPECT_EQ(reader.reads(*computer), "read ?/2024-03-10");
+    const Id left = features::work_left_by(reader.book);
+    EXPECT_FALSE(features::standing(*computer->accounts.current(), left).reading.status);
+  }
 }
