@@ -458,7 +458,8 @@ std::optional<Unsaved> HighlightsModel::unsaved() {
     return Unsaved{"What you wrote to a highlight can't be saved yet:\n\n“" + std::string(core::cut(text, 200)) + "”",
                    std::move(discard)};
   };
-  if (!typed_->empty()) return lost(typed_->begin()->second.text, [this, id = typed_->begin()->first] { discardNote(id); });
+  if (!typed_->empty())
+    return lost(typed_->begin()->second.text, [this, id = typed_->begin()->first] { discardNote(id); });
   if (draft->isBlank()) return {};
   return lost(draft->text.empty() ? draft->note : draft->text, [this] { adding = false; });
 }

@@ -148,7 +148,8 @@ std::vector<std::string> Imports::left() const {
 
 std::optional<Unsaved> Imports::unsaved() const {
   if (!*importing) return {};
-  return Unsaved{counted(importing->total - importing->done, "file") + " would have to be added again.", {}, importWords};
+  return Unsaved{
+      counted(importing->total - importing->done, "file") + " would have to be added again.", {}, importWords};
 }
 
 }  // namespace app
