@@ -893,7 +893,7 @@ TEST(Window, AnOpenMenuFollowsTheThemeUnlessItsPageHasOneOfItsOwn) {
     Window window(has_own ? menu.environment(sheetTheme, std::optional(with_paper(0xF4ECD8))) : menu, {400, 300});
     window.show();
     settle();
-    click(window.widget(), window.widget()->rect().center());
+    click(window.widget(), window.widget()->rect().center() + QPoint(has_own ? 30 : -30, 0));  // not a double click
     auto* const open = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(open);
     setTheme(with_paper(0x141311));
