@@ -194,9 +194,11 @@ void CustomShelvesModel::shelfNameChanged(const std::string& from, const std::op
 // --- What stands on them
 
 bool CustomShelvesModel::allOnShelf(const std::string& name, const Edits::Books& books) const {
+  const auto holds = [&](const model::BookSummary& book) { return std::ranges::count(book.collections, name) > 0; };
   return !books.empty() && std::ranges::all_of(books, [&](const core::Id& id) {
-    const model::BookSummary* book = library.browse.find(id);
-    return book && std::ranges::count(book->collections, name);
+    if (const model::BookSummary* listed = library.browse.find(id)) return holds(*listed);
+    const auto book = library.clients.core->book(id);  // a page shows books that the list behind it lacks
+    return book && holds(*book);
   });
 }
 

@@ -101,6 +101,14 @@ TEST_F(Shelves, BooksAreDraggedOnAndAMenuTakesThemOffOnlyWhenAllAreOn) {
   EXPECT_EQ(on(3), Names{"Study"});
 }
 
+TEST_F(Shelves, KnowBooksOfAPageThatTheListBehindItLacks) {
+  library.navigation.selection = SidebarItem{SidebarItem::collection, "Empty"};
+  rest();
+  ASSERT_FALSE(library.browse.find(fakes::id(3)));
+  EXPECT_TRUE(shelves.allOnShelf("Study", {fakes::id(3)}));
+  EXPECT_FALSE(shelves.allOnShelf("Study", {fakes::id(1), fakes::id(3)}));
+}
+
 TEST_F(Shelves, ABookUnderTheMouseIsSmallAndHasItsOwnCover) {
   library.browse.selectedBooks = Ids{book(1), book(2), book(3)};
   fakes.covers.files[{fakes::id(1), interface::CoverSize::thumbnail}] = "/road.jpg";
