@@ -61,7 +61,8 @@ View AlertPanel(const Alert& alert, Action close) {
                  buttons.size() > 3 ? VStack(column) : FirstThatFits(Axis::horizontal, {HStack(row), VStack(column)})})
       .padding(20)
       .label(alert.title)
-      .role(Role::alert);
+      .role(Role::alert)
+      .id(alert.message);  // the next question is another one, also for a double click
 }
 
 }  // namespace view

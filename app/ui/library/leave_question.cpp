@@ -39,11 +39,12 @@ void LeaveQuestion::goOn() {
     seek(work_);
     return found;
   });
-  if (unsaved && from == asked_) return;
+  const bool isStored = unsaved && unsaved->question.empty();  // which takes no question away
+  if (unsaved && (from == asked_ || (asked_ && isStored))) return;
   if (std::exchange(asked_, nullptr)) then_ = {},
                                       message = std::nullopt;  // it has been stored or has ended meanwhile
   if (!unsaved) return end(true);
-  if (unsaved->question.empty()) return;  // `changes_` will tell
+  if (isStored) return;  // `changes_` will tell
   ask(
       unsaved->question,
       [this, from, unsaved = *unsaved](bool discards) {

@@ -178,8 +178,8 @@ void LibraryModel::save(std::function<void(bool)> then) {
 // It would keep its book open, and the reader here.
 std::optional<Unsaved> LibraryModel::unsavedNote() {
   for (const auto& [id, reader] : std::map(readers_)) {
-    if (*reader->editing && !*reader->storing && reader->highlightError->empty()) reader->endEditing();
-    if (!reader->hasNewNote()) continue;
+    if (!*reader->editing || !reader->hasNewNote()) continue;
+    if (!*reader->storing && reader->highlightError->empty()) reader->storeNote();  // typed since the question came
     if (*reader->storing) return Unsaved{};
     return Unsaved{"Your note in “" + *reader->title + "” can't be saved. " + *reader->highlightError,
                    [reader] { reader->leaveEditor(); },

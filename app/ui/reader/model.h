@@ -144,6 +144,7 @@ class ReaderModel {
   void setColour(const std::string&);
   void deleteEditing();
   bool hasNewNote() const;
+  void storeNote(Action stored = {});                    // as far as it is written
   void leaveEditor();                                    // without the note
   void endEditing();                                     // stores the note first, and stays open when that fails
   static constexpr std::chrono::seconds typingPause{2};  // after which it is stored as far as it is written
@@ -169,7 +170,6 @@ class ReaderModel {
   void edit(const model::ReaderMark&, bool withNote);
   void takeUp(const model::ReaderMark&);
   void change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>&);
-  void storeNote(Action stored = {});
   void highlightsChanged(const core::Result<void>&);
 
   interface::ReaderClient& client_;

@@ -47,6 +47,11 @@ CommentsModel::CommentsModel(SocialModel& owner, model::Review said, Wishes::Mom
 
 // --- What isn't posted. The text in the field has the review's id.
 
+std::string CommentsModel::unpostedText() const {
+  const Unposted all = unposted();
+  return all.empty() ? "" : std::string(core::cut(all.front().front().body, 200));
+}
+
 CommentsModel::Unposted CommentsModel::unposted() const {
   Unposted all;
   const auto add = [&](const Comment& comment, const std::optional<Comment>& parent) {

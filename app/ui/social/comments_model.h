@@ -47,8 +47,9 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   bool isMyReview() const { return social.isMe(said_->review.author.handle); }
   bool canDelete(const model::Comment&) const;
   bool canPost() const;
-  bool hasInput() const;   // in the field
-  bool holdsText() const;  // there, or not posted in the thread
+  bool hasInput() const;             // in the field
+  bool holdsText() const;            // there, or not posted in the thread
+  std::string unpostedText() const;  // the beginning of the first
 
   void load();
   void follow();  // others may have written

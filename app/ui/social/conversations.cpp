@@ -15,8 +15,10 @@ Conversations::Conversations(LibraryModel& library)
     const auto held = std::ranges::find_if(threads_, [](const auto& one) { return one.second->holdsText(); });
     if (held == threads_.end()) return {};
     const auto& thread = held->second;  // it may have been written pages ago
-    return Unsaved{
-        "Your comment isn't posted yet.", [thread] { thread->discardAll(); }, {}, [=, this] { sheet = thread; }};
+    return Unsaved{"Your comment isn't posted yet.\n\n“" + thread->unpostedText() + "”",
+                   [thread] { thread->discardAll(); },
+                   {},
+                   [=, this] { sheet = thread; }};
   });
 }
 

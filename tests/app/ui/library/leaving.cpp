@@ -202,5 +202,20 @@ TEST_F(Leaving, ANoteThatAnOpenBookCannotStoreIsAskedAbout) {
   }
 }
 
+TEST_F(Leaving, ANoteInAnOpenBookCanBeWrittenWhileItAsks) {
+  fakes.library.errors.clear();
+  const auto reader = library.reader(fakes::id(1));
+  reader->open(), rest();
+  texts().front().write(), rest();
+  root.quit([](bool) {}), rest();
+  ASSERT_TRUE(window.sheet().text().contains("Your list isn't saved yet.")) << window.sheet().text();
+  reader->highlight({.segment_text = "It was a dark night.", .start = 9, .end = 19}, {}, true), rest();
+  reader->note = "Or was it?", rest();
+  EXPECT_TRUE(reader->editing.peek());
+  EXPECT_TRUE(window.sheet().text().contains("Your list isn't saved yet.")) << window.sheet().text();
+  window.sheet().press("Discard Changes"), rest();
+  EXPECT_FALSE(reader->hasNewNote());
+}
+
 }  // namespace
 }  // namespace app
