@@ -143,7 +143,7 @@ ClubOutbox::ClubOutbox(LibraryModel& library)
         composers_, [](const auto& one) { return !one.second.is_stored_ && one.second.hasInput(); });
     if (unsaved == composers_.end()) return {};
     return Unsaved{"Your post to the club couldn't be saved as a draft.",
-                   [&composer = unsaved->second] { composer.is_stored_ = true; }};
+                   [&composer = unsaved->second] { composer.show({}), composer.is_stored_ = true; }};
   });
   if (!library.clients.live) return;
   states_ = library.clients.live->onState([this](model::LiveState now) {

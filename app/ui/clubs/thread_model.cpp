@@ -96,6 +96,7 @@ void ClubThreadModel::seekEnd(const model::Cursor& cursor, const ShownPosts& bef
         if (!page || isOpen.peek()) return;
         std::ranges::move(read(*page, asked), std::back_inserter(posts));
         if (page->next_cursor && page->next_cursor != cursor) return seekEnd(page->next_cursor, posts);
+        if (posts.empty()) return;  // deleted since: the whole will tell
         ending = std::move(posts);
         isOpen = true;
       });
@@ -295,7 +296,7 @@ void ClubThreadModel::reportThread() {
 }
 
 void ClubThreadModel::dropReplyTo(const std::string& handle) {
-  for (const auto& post : list.rows.peek())
+  for (const auto& post : said())
     if (post->id == composer.replyingTo.peek() && model::is_same_reader(post->author.handle, handle))
       composer.replyingTo = std::nullopt;
 }
