@@ -270,7 +270,7 @@ TEST_F(PdfFile, ALongStripIsDrawnInItsWholeLength) {
 }
 
 TEST_F(PdfFile, WhatIsNoPdfIsNotOpened) {
-  EXPECT_FALSE(::open("/work/nothing.pdf"));
+  EXPECT_FALSE(::open("/nothing.pdf"));
   EXPECT_FALSE(open("%PDF-1.7 and nothing else"));
 }
 
