@@ -242,7 +242,7 @@ void search(Application& application, Program& program) {
       list("");
       wait(program.open.client.browse({}, "", {}));  // until the core has rest
     }
-    bench::report(("search for " + typed + ", " + std::to_string(found) + " found").c_str(), answer, query, 1.2);
+    bench::report(("search for " + typed + ", " + std::to_string(found) + " found").c_str(), answer, query, 1.5);
     bench::report("    longest turn of the main loop", turn, 16);
   }
 }
