@@ -3,6 +3,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/highlights/model.h"
+#include "app/ui/reader/model.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/reads_model.h"
 #include "app/ui/social/comments_model.h"
