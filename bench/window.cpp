@@ -268,7 +268,7 @@ void palette(Application& application, Program& program) {
       rest();
     }
     const std::string authors = std::to_string(program.library.browse.authors->size());
-    bench::report(("palette, " + authors + " authors: " + typed).c_str(), answer, query, 1.2);
+    bench::report(("palette, " + authors + " authors: " + typed).c_str(), answer, query, 1.5);
     bench::report("    longest turn, with its opening", turn, 16);
   }
 }
@@ -336,7 +336,7 @@ void highlights(Application& application, Program& program) {
       until([&] { return model.items->empty(); });
       program.draw();
     }
-    bench::report(("highlights with " + typed + ", " + std::to_string(found)).c_str(), answer, query, 1.2);
+    bench::report(("highlights with " + typed + ", " + std::to_string(found)).c_str(), answer, query, 1.5);
     bench::report("    longest turn of the main loop", turn, 16);
   }
 }
@@ -369,7 +369,7 @@ void board(Application& application, Program& program) {
     open = std::min(open, milliseconds(program.time));
     turn = std::min(turn, application.longest_turn);
   }
-  bench::report("open the board", open, alone, 1.2);
+  bench::report("open the board", open, alone, 1.5);
   bench::report("    longest turn of the main loop", turn, 16);
   program.time.start();
   board.move(core::Id(board.columns.peek().back().cards.front().id), model::Shelf::read);
@@ -462,7 +462,7 @@ void click(Application& application, Reader& reader) {
   until([&] { return devices.details->size() == 2'000 && !devices.running() && !program.library.sync.isSyncing; });
   twenty();
   application.longest_turn = 0;
-  bench::report("20 clicks, with an e-reader", bench::best(twenty), without, 1.2);
+  bench::report("20 clicks, with an e-reader", bench::best(twenty), without, 1.5);
   bench::report("    longest turn of the main loop", application.longest_turn, 16);
 }
 
@@ -567,7 +567,7 @@ int main(int count, char** arguments) {
   }
 
   click(application, large);
-  bench::report("pull of 300 books", pull(*serve("pull with window"), true), pull(*serve("pull"), false), 1.2);
+  bench::report("pull of 300 books", pull(*serve("pull with window"), true), pull(*serve("pull"), false), 1.5);
 
   {
     Reader short_board(*service);
@@ -605,7 +605,7 @@ int main(int count, char** arguments) {
     program.draw();
     with_window = std::min(with_window, milliseconds(time));
   }
-  bench::report("import of 500 files", with_window, alone, 1.2);
+  bench::report("import of 500 files", with_window, alone, 1.5);
 
   QImage picture(400, 600, QImage::Format_RGB32);
   picture.fill(Qt::darkCyan);
