@@ -185,9 +185,11 @@ struct EvenLines final : QPlainTextDocumentLayout {
     const QFontMetricsF font(document()->defaultFont());
     const double height = std::ceil(font.ascent() + font.descent());
     const QTextLayout& lines = *block.layout();
+    // Before a text that begins at the right the cursor stands behind its line, and would be out of sight.
+    const double x = document()->defaultTextOption().alignment() & Qt::AlignRight ? -1 : 0;
     for (int i = 0; i < lines.lineCount(); ++i) {
       QTextLine line = lines.lineAt(i);
-      line.setPosition({line.x(), i * height + font.ascent() - line.ascent()});
+      line.setPosition({x, i * height + font.ascent() - line.ascent()});
     }
     all.setHeight(lines.lineCount() * height);
     return all;

@@ -190,6 +190,7 @@ TEST(Window, AFieldOfManyLinesBeginsWhereItsTextIsReadFrom) {
   auto* edit = window.widget()->findChild<QPlainTextEdit*>();
   ASSERT_TRUE(edit);
   EXPECT_GT(edit->cursorRect().x(), 300);
+  EXPECT_LT(edit->cursorRect().right(), edit->viewport()->width());  // in sight
   text = "Book";
   settle();
   EXPECT_LT(edit->cursorRect().x(), 10);
