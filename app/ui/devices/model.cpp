@@ -41,11 +41,18 @@ DevicesModel::DevicesModel(LibraryModel& library)
   selectedID.react([this] { showSelected(); });
   LeaveQuestion& question = library.get<LeaveQuestion>();
   question.addText([this]() -> std::optional<Unsaved> {
-    if (!*editing || !editing->editor->isDirty()) return {};
-    if (editing->editor->isSaving) return Unsaved{};
-    return Unsaved{editing->editor->question(), [this] { editing = nullptr; }};
+    const std::shared_ptr<LinkedEdit> edit = *editing;
+    if (!edit || !edit->editor->isDirty()) return {};
+    const MetadataEditor& form = *edit->editor;
+    if (!form.isSaving && !form.isTyped()) {  // left here by an earlier run: the next form shows it again
+      edit->editor->leave(), editing = nullptr;
+      return {};
+    }
+    if (!form.isSaving && form.issues->empty() && !*form.error) keep();  // typed since the others were
+    if (form.isSaving) return Unsaved{};
+    return Unsaved{form.question(), [this] { editing = nullptr; }};
   });
-  question.addWork([this]() -> std::optional<Unsaved> {
+  sending_ = question.addWork([this]() -> std::optional<Unsaved> {
     if (!isSending()) return {};
     const LeaveWords words{"Books are still being sent", "Keep Sending", "Leave Anyway"};
     return Unsaved{"What isn't on the e-reader yet would have to be sent again.", {}, words};
@@ -215,7 +222,7 @@ void DevicesModel::ended() {
   if (hasAdded) libraryChanged();
   refresh();
   const bool hasFailed = !toast.peek() || toast.peek()->style != Toast::success;
-  if (LeaveQuestion& question = library.get<LeaveQuestion>(); hasSent && hasFailed && question.isLeaving())
+  if (LeaveQuestion& question = library.get<LeaveQuestion>(); hasSent && hasFailed && question.waitsFor(sending_))
     question.stay();  // and the reader sees why
 }
 

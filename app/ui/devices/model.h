@@ -8,7 +8,7 @@
 
 #include "app/refresh.h"
 #include "app/ui/devices/whereabouts.h"
-#include "app/ui/library/model.h"
+#include "app/ui/library/leave_question.h"
 
 namespace app {
 
@@ -118,7 +118,7 @@ class DevicesModel final : public AccountModel {
   bool isRead(const Book&) const;
   void markRead(const Book&, const std::string& id);
   void edit(const Book&, const std::string& id);
-  void saveEdit();
+  void saveEdit(MetadataEditor::Part = MetadataEditor::all);
   void keep() override;
 
   // --- pulling.cpp
@@ -177,6 +177,7 @@ class DevicesModel final : public AccountModel {
   core::Feed<interface::DevicesChanged>::Listening changes_;
   Refresh details_, missing_;
   Job work_, chore_job_, control_;
+  const LeaveQuestion::Look* sending_ = nullptr;  // asked about
 };
 
 DevicesModel* devicesOf(LibraryModel&);  // null without a client

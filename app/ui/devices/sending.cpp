@@ -124,19 +124,20 @@ void DevicesModel::edit(const Book& book, const std::string& id) {
   editing = std::make_shared<LinkedEdit>(id, book, std::make_shared<MetadataEditor>(library, *linked, "device-book"));
 }
 
-void DevicesModel::saveEdit() {
-  editing->editor->save([this, edit = editing.peek().get()](bool saved) {
+void DevicesModel::saveEdit(MetadataEditor::Part part) {
+  const auto ended = [this, edit = editing.peek().get()](bool saved) {
     if (saved) {
       edit->saved = true;
       library.reload();
     } else if (const auto& error = edit->editor->error.peek(); error && !library.get<LeaveQuestion>().isLeaving()) {
       library.account.presentError(*error);
     }
-  });
+  };
+  editing->editor->save(ended, part);
 }
 
 void DevicesModel::keep() {
-  if (editing.peek() && editing.peek()->editor->isDirty() && library.account.isReady()) saveEdit();
+  if (editing.peek() && editing.peek()->editor->isTyped() && library.account.isReady()) saveEdit(MetadataEditor::typed);
 }
 
 bool DevicesModel::isSending() const {

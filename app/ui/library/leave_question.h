@@ -32,10 +32,12 @@ class LeaveQuestion final : public AccountModel {
   explicit LeaveQuestion(LibraryModel& library) : library_(library) {}
 
   void addText(Look look) { texts_.push_back(std::move(look)); }
-  void addWork(Look look) { work_.push_back(std::move(look)); }
+  const Look* addWork(Look look) { return &work_.emplace_back(std::move(look)); }
   // After a sign-in that ended by itself, also while it asks, no form can be reached: texts wait for their reader.
   void leave(std::function<void(bool mayLeave)> then);
+  void askAgain(std::function<void(bool mayLeave)> then);  // about what was typed since, while the rest was sent
   bool isLeaving() const { return bool(leaving_); }
+  bool waitsFor(const Look* work) const { return leaving_ && !left_.contains(work); }
   void stay();
   void keep() override { soon(); }
 

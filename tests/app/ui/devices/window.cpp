@@ -282,6 +282,68 @@ TEST_F(Devices, LeavingAsksWhileBooksAreBeingSentAndGoesOnWhenTheyAreThere) {
   EXPECT_EQ(left, true);
 }
 
+TEST_F(Devices, ASendThatFailsCallsOffNoQuitOfWhoWouldLeaveIt) {
+  plug();
+  fakes.library.hold("sendBooks");
+  fakes.library.hold("importCalibreLibrary");
+  client.unsent[fakes::id(2)] = model::device_problem(model::DeviceProblemKind::disconnected, "gone");
+  devices.send({fakes::id(2)}, "kobo");
+  library.get<CalibreImportModel>().start("/calibre", {}, false);
+  settle();
+  std::optional<bool> left;
+  root.quit([&](bool mayLeave) { left = mayLeave; });
+  settle();
+  EXPECT_TRUE(page.sheet().text().contains("Books are still being sent"));
+  page.sheet().press("Leave Anyway");
+  settle();
+  release("sendBooks");
+  EXPECT_FALSE(left);
+  EXPECT_TRUE(page.sheet().text().contains("Books are still being added")) << page.dump();
+  page.sheet().press("Leave Anyway");
+  settle();
+  computer.wait(LibraryModel::sendTime);
+  EXPECT_EQ(left, true);
+}
+
+TEST_F(Devices, WhatIsTypedIntoABooksFormAsTheReaderLeavesIsSavedBeforeAnythingIsAsked) {
+  open();
+  inspect("kobo/1");
+  page.press("Edit Details…").sheet().type("Title", "The Salt Way");
+  fakes.library.hold("updateMetadata");
+  std::optional<bool> left;
+  root.quit([&](bool mayLeave) { left = mayLeave; });
+  settle();
+  page.sheet().type("Title", "The Salt Ways");
+  fakes.library.release("updateMetadata");
+  loop.until([&] { return !devices.editing.peek() || !devices.editing.peek()->editor->isSaving; });
+  settle();
+  computer.wait(LibraryModel::sendTime);
+  settle();
+  EXPECT_EQ(left, true) << (page.hasSheet() ? page.sheet().text() : "");
+  EXPECT_EQ(fakes.library.books[0].metadata.title, "The Salt Ways");
+}
+
+TEST_F(Devices, WhoLeavesSavesNothingThatWasOnlyFoundAgainInABooksForm) {
+  open();
+  inspect("kobo/1");
+  page.press("Edit Details…").sheet().type("Title", "The Salt Way");
+  computer.wait(1s), settle();
+  fakes.library.books[0].metadata.title = "The Salt Road, revised";  // on another computer
+  AppModel next(fakes.clients(), computer.surroundings());
+  LibraryModel& there = *next.library.peek();
+  there.navigation.goTo({}), loop.run_steps();
+  there.get<DevicesModel>().edit({.library_book_id = fakes::id(1)}, "kobo"), loop.run_steps();
+  EXPECT_EQ(there.get<DevicesModel>().editing.peek()->editor->draft->title, "The Salt Way");
+  std::optional<bool> left;
+  next.quit([&](bool mayLeave) { left = mayLeave; });
+  for (int i = 0; i < 20; ++i) loop.run_steps();
+  computer.wait(LibraryModel::sendTime);
+  for (int i = 0; i < 20; ++i) loop.run_steps();
+  EXPECT_EQ(left, true);
+  EXPECT_EQ(fakes.library.books[0].metadata.title, "The Salt Road, revised");
+  EXPECT_EQ(fakes.drafts.kept.size(), 1u) << "it waits for the next form";
+}
+
 TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
   open();
   devices.selectedBookKeys = Ids{"kobo/1", "kobo/2"};
