@@ -341,8 +341,11 @@ core::Result<ImportPreview> preview_import(string_view bytes, ImportFormat forma
   if (error.kind == ImportError::too_large) return std::unexpected(history_too_large());
   if (is_from_spreadsheet(bytes) && error.kind != ImportError::too_many_rows)
     error.message = "This file isn't comma-separated CSV in UTF-8. Open it in a spreadsheet and save it as that.";
-  else if (error.kind == ImportError::not_recognised)
+  else if (error.kind == ImportError::not_recognised && format == ImportFormat::auto_)
     error.message = "This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout.";
+  else if (error.kind == ImportError::not_recognised)  // the layout is chosen already
+    error.message = "The first line of this file doesn't name a column \"" +
+                    std::string(Columns{{}, format}.names(title)[0]) + "\".";
   return std::unexpected(core::CoreError::invalid({{"file", error.message}}));
 }
 
