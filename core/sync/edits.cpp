@@ -24,8 +24,8 @@ Edits finish(const Id& book, json::Value finished_at, std::string_view now) {
           set_progress(book, progress)};
 }
 
-// The fields tell of one read only: they are freed for the next one. Any other status leaves the day there, and "read"
-// brings it back.
+// The fields tell of one read only: they are freed for the next one, also where that had begun before they were heard
+// of. Any other status leaves the day there, and "read" brings it back.
 Edits change_status(std::string_view entity, const Id& id, const model::BookReading& reading,
                     std::optional<Shelf> status, std::string_view now) {
   Edits edits;
@@ -37,7 +37,7 @@ Edits change_status(std::string_view entity, const Id& id, const model::BookRead
   const bool is_over = is_finished && !was_slip;
   set("reading_status", status);
   if (status == Shelf::read ? !is_finished || is_to_read(reading.status)
-                            : is_finished && (was_slip || is_to_read(status)))
+                            : is_finished && (was_slip || is_to_read(status) || is_to_read(reading.status)))
     set("finished_at", status == Shelf::read ? json::Value(now) : json::Value());
   if (status == Shelf::reading && (is_over || !reading.started_at)) set("started_at", now);
   if (status == Shelf::want_to_read && is_over && reading.started_at) set("started_at", {});

@@ -103,6 +103,9 @@ TEST(ReadsApart, AreAllKeptAndAReadThatIsToldTwiceIsOne) {
        "read 2024-05-01/2024-11-05 ?/2024-03-10"},
       {"2024-03-10 desk read, 2024-11-05 train read, 2024-12-01 train want_to_read,",
        "want_to_read ?/2024-11-05 ?/2024-03-10"},
+      // Begun once more before the first read was heard of, and given up.
+      {"2024-03-10 desk read, 2024-03-11 train reading, 2024-03-12 sync, 2024-04-13 train abandoned,",
+       "abandoned ?/2024-03-10"},
       {"2024-03-10 desk read, 2024-03-10 desk none, 2024-11-05 train read,", "read ?/2024-11-05"},
       {"2024-03-10 desk read, 2024-03-11 desk deleted, 2024-03-11 desk copy deleted, 2024-11-05 train read,",
        "read ?/2024-11-05 ?/2024-03-10"},
