@@ -3,6 +3,7 @@
 #include "app/shell/focused_text.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
+#include "app/ui/window/new_shelf.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"
 #include "view/menu_row.h"
@@ -69,7 +70,7 @@ View MenuBar::body() const {
     });
     menus = {
         menu("File", {item("Add Books…", "Ctrl+O", [&model] { model.imports.choose(); }),
-                      item("New Smart Shelf…", "Ctrl+Shift+N", [&model] { model.edits.showNewShelf = true; }),
+                      item("New Smart Shelf…", "Ctrl+Shift+N", [&model] { model.get<NewShelf>().open(); }),
                       item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.syncNow(); }), from_calibre, Divider(),
                       choices, Divider(), quitting}),
         edit,

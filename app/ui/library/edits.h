@@ -18,7 +18,6 @@ class Edits {
   explicit Edits(LibraryModel& library) : library_(library) {}
 
   Prop<Books> pendingDeletion{};  // waits for the reader's yes
-  Prop<bool> showNewShelf{false};
 
   void requestDelete(Books);
   std::string deleteLabel(std::size_t count) const;  // of the menu item

@@ -11,6 +11,7 @@
 #include "app/ui/phone/rows.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/import.h"
+#include "app/ui/window/new_shelf.h"
 #include "app/ui/window/views.h"
 #include "core/base/text.h"
 #include "view/touch.h"
@@ -144,15 +145,14 @@ struct PhoneLibraryList {
   }
 
   View smartShelves() const {
-    Edits& edits = library.edits;
     const auto one = [&](const model::SmartShelf& shelf) {
       const SidebarItem item{SidebarItem::shelf, shelf.id.text()};
       return withMenu(row("gearshape.2", shelf.name, route::Books{item}), item)
-          .with(SwipeToRemove{"Delete Shelf", "trash", [&edits, id = shelf.id] { edits.deleteShelf(id); }})
+          .with(SwipeToRemove{"Delete Shelf", "trash", [this, id = shelf.id] { library.edits.deleteShelf(id); }})
           .id(item.id());
     };
     return block("Smart Shelves", {ForEach(*library.browse.shelves, one),
-                                   actionRow("New Smart Shelf…", [&edits] { edits.showNewShelf = true; })});
+                                   actionRow("New Smart Shelf…", [this] { library.get<NewShelf>().open(); })});
   }
 
   View facets() const {

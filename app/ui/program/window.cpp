@@ -12,6 +12,7 @@
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/model.h"
+#include "app/ui/window/new_shelf.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"
 #include "core/base/text.h"
@@ -105,7 +106,8 @@ struct SignedIn {
         .with([this](const View& window) { return withDeviceQuestions(window, library); })
         .sheet(library.get<Palette>().shown.bind(), [this] { return CommandPalette{library}; },
                {.width = 480, .height = 380})
-        .sheet(library.edits.showNewShelf.bind(), [this] { return NewShelf{library}; }, {.width = 480})
+        .sheet(library.get<NewShelf>().form.bind(),
+               [this](const auto& form) { return NewShelfSheet(library.get<NewShelf>(), form); }, {.width = 480})
         .sheet(library.get<ProgressUpdates>().open.bind(),
                [](const auto& update) { return ProgressUpdateSheet{update}; }, {.width = 440})
         .with([this](const View& window) { return CustomShelfSheets(library, window); })

@@ -6,6 +6,7 @@
 #include "app/ui/library/calibre_import.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/timeline/explore.h"
+#include "app/ui/window/new_shelf.h"
 #include "app/ui/window/views.h"
 
 namespace app {
@@ -74,7 +75,7 @@ struct SmartShelves final : BookPlace {
   }
 
   View rows() override {
-    const View newShelf = NewRowButton("New Smart Shelf…", [this] { library.edits.showNewShelf = true; });
+    const View newShelf = NewRowButton("New Smart Shelf…", [this] { library.get<NewShelf>().open(); });
     const auto row = [this](const model::SmartShelf& shelf) {
       return Row(rowId(shelf.id.text()), Label(shelf.name, "gearshape.2"));
     };

@@ -6,6 +6,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/timeline/explore.h"
 #include "app/ui/timeline/model.h"
+#include "app/ui/window/new_shelf.h"
 #include "app/ui/window/views.h"
 #include "core/base/folded.h"
 #include "core/base/text.h"
@@ -62,7 +63,7 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
        [&browse, isGrid] { browse.layout = isGrid ? Browse::Layout::table : Browse::Layout::grid; }},
       {"inspector", inspects ? "Hide Inspector" : "Show Inspector", "sidebar.trailing",
        [&navigation, inspects] { navigation.showInspector = !inspects; }},
-      {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.edits.showNewShelf = true; }},
+      {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.get<NewShelf>().open(); }},
       {"go-library", "Go to Library", "books.vertical", go(SidebarItem::library)},
       {"go-devices", "Go to Devices", "externaldrive", go(devicesKind)}};
   if (!hasInspector(navigation)) std::erase_if(all, [](const PaletteCommand& one) { return one.id == "inspector"; });

@@ -17,14 +17,6 @@ struct SyncStatusBar {
   View body() const;
 };
 
-// new_shelf.cpp: a sheet, which keeps a search under a name
-struct NewShelf {
-  LibraryModel& library;
-  State<std::string> name{}, query{}, problem{};
-  State<bool> isCreating{false};
-  View body() const;
-};
-
 // detail.cpp: what the sidebar has selected, the pages above it, search field and toolbar
 struct Detail {
   LibraryModel& library;

@@ -1,5 +1,6 @@
 #include "app/shell/menu_bar.h"
 
+#include "app/ui/window/new_shelf.h"
 #include "tests/app/ui/screen.h"
 
 namespace shell {
@@ -28,7 +29,7 @@ TEST_F(MenuBarTest, LeadsToAllPlacesByMouseAndKey) {
   EXPECT_TRUE(page.menu("View").item("Table").checked);
   EXPECT_FALSE(library.navigation.showSidebar);
   EXPECT_TRUE(library.navigation.showInspector);
-  EXPECT_TRUE(library.edits.showNewShelf);
+  EXPECT_TRUE(library.get<NewShelf>().form);
   page.menu("File").press("Import from calibre…");
   EXPECT_TRUE(computer.desktop.asked.back().contains("your calibre library"));
   page.key("Ctrl+,").menu("File").press("Quit");

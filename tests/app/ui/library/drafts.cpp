@@ -11,6 +11,7 @@
 #include "app/ui/social/composer.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/share_quote.h"
+#include "app/ui/window/new_shelf.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {
@@ -62,6 +63,7 @@ TEST_F(HalfWritten, EveryFormHasItsTextAgainAfterACrashAndForgetsItWhenItIsGiven
       {"a quote", "Your comment",
        [&](auto& at) { at.template get<Reviews>().quote = std::make_shared<ShareQuoteModel>(at, mark.id); }},
       {"a shelf", "Description", [](auto& at) { at.template get<CustomShelvesModel>().newCustomShelf(); }},
+      {"a smart shelf", "Query", [](auto& at) { at.template get<NewShelf>().open(); }},
       {"a progress update", "Note for your followers",
        [&](auto& at) {
          const PageSubject subject{fakes::id(900), fakes::id(1), "Emma"};
@@ -233,6 +235,9 @@ TEST_F(HalfWritten, ACommentWhoseAnswerWasLostIsSentUnderItsOldKey) {
   thread->tryAgain(key), loop.run_steps();
   EXPECT_EQ(thread->draft, "Because");
   thread->social.loadMe(), loop.run_steps();
+  pause();
+  AppModel last(fakes.clients(), computer.surroundings());
+  EXPECT_EQ(open(*last.library.peek()).comments->rows().at(0).comment.author, thread->social.myProfileSummary());
   thread->load(), loop.run_steps();
   EXPECT_FALSE(thread->holdsText()) << "it stands in the thread";
   EXPECT_EQ(thread->rows().size(), 1u);

@@ -173,6 +173,9 @@ TEST_F(WindowTest, AQueryTypedForANewShelfIsNotLostUnasked) {
   window->press("New Smart Shelf…").sheet().type("Query", "tag:sea -status:read").key("Escape");
   window->sheet().press("Cancel");
   EXPECT_EQ(window->sheet().find("Query").value, "tag:sea -status:read");
+  root->quit([](bool may) { EXPECT_FALSE(may); }), rest();
+  EXPECT_TRUE(window->sheet().text().contains("Your smart shelf isn't saved yet."));
+  window->sheet().press("Keep Editing"), rest();
   window->sheet().key("Escape");
   window->sheet().press("Discard Changes");
   EXPECT_FALSE(window->hasSheet());
