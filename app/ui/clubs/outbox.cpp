@@ -138,6 +138,8 @@ ClubOutbox::ClubOutbox(LibraryModel& library)
       again_(library.surroundings.after),
       queue_([this] { return clubs.client.queuedClubPosts(); }, [this](const auto& queue) { take(queue); }) {
   library.get<LeaveQuestion>().addText([this]() -> std::optional<Unsaved> {
+    for (auto& [thread, composer] : composers_)
+      if (composer.typing_.isRunning()) composer.store();  // typed since the others were
     if (storing_ > 0) return Unsaved{};
     const auto unsaved = std::ranges::find_if(
         composers_, [](const auto& one) { return !one.second.is_stored_ && one.second.hasInput(); });

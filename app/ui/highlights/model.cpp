@@ -346,8 +346,10 @@ std::string HighlightsModel::noteOf(const Highlight& highlight) const {
 Binding<std::string> HighlightsModel::note(const Highlight& highlight) {
   return {[this, highlight] { return noteOf(highlight); },
           [this, id = highlight.id, seen = highlight.note.value_or("")](std::string text) {
-            typed_.edit(
-                [&](auto& notes) { notes.try_emplace(id, Typed{{}, {seen}}).first->second.text = std::move(text); });
+            typed_.edit([&](auto& notes) {
+              Typed& note = notes.try_emplace(id, Typed{{}, {seen}}).first->second;
+              note.text = std::move(text), note.isNew = true;
+            });
           }};
 }
 
@@ -396,7 +398,7 @@ void HighlightsModel::saveNote(const Id& id, NoteSaved saved) {
   if (const auto sent = sent_.find(id); !saved && sent != sent_.end() && sent->second == text) return;
   sent_[id] = text;
   const std::string trimmed(core::trim(text));
-  typed_.edit([&](auto& notes) { notes[id].known.insert(trimmed); });
+  typed_.edit([&](auto& notes) { notes[id].known.insert(trimmed), notes[id].isNew = false; });
   const auto ended = [this, id, text, saved](const Result<Highlight>& answer) {
     if (const auto sent = sent_.find(id); sent != sent_.end() && sent->second == text) {  // else a newer one follows
       sent_.erase(sent);
@@ -453,6 +455,9 @@ void HighlightsModel::keep() {
 
 // One text at a time: the reader gives up only what was shown.
 std::optional<Unsaved> HighlightsModel::unsaved() {
+  for (const auto& [id, note] : *typed_)
+    if (note.isNew) saveNote(id);  // typed since the others were
+  if (addError->empty()) add();
   if (edits_ > 0) return Unsaved{};
   const auto lost = [](const std::string& text, Action discard) {
     return Unsaved{"What you wrote to a highlight can't be saved yet:\n\n“" + std::string(core::cut(text, 200)) + "”",

@@ -139,6 +139,7 @@ class HighlightsModel final : public AccountModel {
   struct Typed {
     std::string text;
     std::set<std::string> known;  // what it was written over, and what was sent since
+    bool isNew = true;            // nobody has tried to store it yet
     bool operator==(const Typed&) const = default;
   };
   Prop<std::map<core::Id, Typed>> typed_{};

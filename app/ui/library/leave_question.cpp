@@ -15,8 +15,12 @@ void LeaveQuestion::answer(bool discards) {
 }
 
 void LeaveQuestion::leave(std::function<void(bool)> then) {
-  end(false);
   left_.clear();
+  askAgain(std::move(then));
+}
+
+void LeaveQuestion::askAgain(std::function<void(bool)> then) {
+  end(false);
   leaving_ = std::move(then);
   goOn();
 }

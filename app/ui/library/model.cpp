@@ -172,7 +172,8 @@ void LibraryModel::save(std::function<void(bool)> then) {
     if (mayLeave && account.isReady()) editing.leave([](bool) {}), forgetDrafts(*this);
     then(mayLeave);
   };
-  get<LeaveQuestion>().leave([this, saved](bool mayLeave) { mayLeave ? sendWishes(saved) : saved(false); });
+  const auto sent = [this, saved](bool mayLeave) { mayLeave ? get<LeaveQuestion>().askAgain(saved) : saved(false); };
+  get<LeaveQuestion>().leave([this, sent](bool mayLeave) { mayLeave ? sendWishes(sent) : sent(false); });
 }
 
 // It would keep its book open, and the reader here.
@@ -247,8 +248,10 @@ void LibraryModel::leave(std::function<void(bool)> then) {
     if (!mayLeave) return then(false);
     closeReaders([this, then] {
       send([this, then] {
-        forgetDrafts(*this);  // also what has arrived only now
-        then(true);
+        get<LeaveQuestion>().askAgain([this, then](bool mayLeave) {
+          if (mayLeave) forgetDrafts(*this);  // also what has arrived only now
+          then(mayLeave);
+        });
       });
     });
   });

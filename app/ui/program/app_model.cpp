@@ -110,7 +110,7 @@ static void goOn(LibraryModel& library) {
 void AppModel::signOut() {
   if (!library.peek()) return;
   library.peek()->leave([this, leaving = library.peek().get()](bool mayLeave) {
-    if (mayLeave && library.peek().get() == leaving) leave();
+    if (library.peek().get() == leaving) mayLeave ? leave() : goOn(*leaving);
   });
 }
 

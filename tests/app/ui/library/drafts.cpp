@@ -1,9 +1,11 @@
 #include "app/ui/library/drafts.h"
 
 #include "app/ui/clubs/editor.h"
+#include "app/ui/clubs/outbox.h"
 #include "app/ui/clubs/poll.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/devices/model.h"
+#include "app/ui/highlights/model.h"
 #include "app/ui/library/posts.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/reads_model.h"
@@ -209,6 +211,47 @@ TEST_F(HalfWritten, WhatIsSentOrGivenUpAsTheReaderLeavesDoesNotComeBack) {
     loop.until([&] { return hasLeft; });
     loop.run_steps();
     EXPECT_EQ(fakes.drafts.kept, (std::map<std::string, std::string>())) << end;
+  }
+}
+
+// The reader goes on typing in the window, which is there until all has been sent.
+TEST_F(HalfWritten, WhatIsTypedAfterTheReaderWantedToLeaveIsStoredUnasked) {
+  const core::Id club = fakes.clubs.add("Night Owls", model::Role::owner).club.id;
+  const core::Id thread = fakes.clubs.page(club).threads[0].id;
+  fakes.library.highlights = {{.id = fakes::id(600), .book_id = fakes::id(1), .text = "It was a bright cold day"}};
+  ClubComposerModel& post = library.get<ClubOutbox>().composer(club, thread);
+  post.open();
+  const auto sending = std::make_shared<int>();
+  library.get<Posts>().hold(sending);
+  std::optional<bool> hasLeft;
+  root.quit([&](bool may) { hasLeft = may; });
+  loop.run_steps();
+  HighlightsModel& highlights = library.get<HighlightsModel>();
+  highlights.note(fakes.library.highlights[0]).set("Ask Ann"), post.body = "It begins";
+  library.get<Posts>().drop(sending.get());
+  loop.run_steps();
+  EXPECT_EQ(library.get<LeaveQuestion>().message.peek(), std::nullopt);
+  EXPECT_EQ(hasLeft, true);
+  EXPECT_EQ(fakes.library.highlights[0].note, "Ask Ann");
+  EXPECT_EQ(fakes.clubs.drafts[thread].body, "It begins");
+}
+
+TEST_F(HalfWritten, WhatIsTypedWhileTheRestIsSentIsAskedAbout) {
+  fakes.core.pending.queued = 1;
+  const auto like = [this] { return fakes.library.later("like", [] { return true; }); };
+  for (const char* const held : {"like", "backgroundSync"}) {
+    fakes.library.hold(held);
+    library.wishes.want(WishKey<bool>{"like"}, true, WishRequest("like it", like));
+    std::optional<bool> hasLeft;
+    root.quit([&](bool may) { hasLeft = may; });
+    loop.run_steps();
+    library.get<Lists>().edit({}), library.get<Lists>().editor.peek()->title = "Sea";
+    fakes.library.release(held);
+    loop.until([&] { return hasLeft || library.get<LeaveQuestion>().message.peek(); });
+    EXPECT_EQ(library.get<LeaveQuestion>().message.peek(), "Your list isn't saved yet.") << held;
+    library.get<LeaveQuestion>().answer(false);
+    EXPECT_EQ(hasLeft, false);
+    library.get<Lists>().editor = nullptr;
   }
 }
 
