@@ -55,6 +55,23 @@ TEST(Controls, WhatIsWrongWithAFieldStandsRightBelowIt) {
   EXPECT_GT(next.y - told.bottom(), 20);
 }
 
+TEST(Controls, AMistakeThatIsToldAboveAFieldTakesNoKeysFromIt) {
+  Prop<std::string> link, note;
+  Prop<bool> isWrong{false}, hasKeys{false};
+  const auto rows = [&] {
+    const View wrong = If(isWrong, [] { return Text("That is no link.").live(); });
+    return Form({Section(
+        {}, {Field(link.bind()).label("Video link"), wrong, Field(note.bind()).label("Note").focus(hasKeys.bind())})});
+  };
+  Probe page(Later{rows});
+  page.type("Note", "Bring tea");
+  for (const bool wrong : {true, false}) {
+    isWrong = wrong, page.settle();
+    EXPECT_EQ(page.has("That is no link."), wrong);
+    EXPECT_TRUE(hasKeys);
+  }
+}
+
 TEST(Controls, AButtonsWholeRectangleCanBePressedUnlessItIsDisabled) {
   int presses = 0;
   for (const ButtonLook& look : {PlainButton, BorderedButton, ProminentButton, BorderlessButton, ToolbarButton}) {

@@ -25,24 +25,27 @@ static bool tellsOfItsField(const View& row) {
   return tells;
 }
 
-// A row for each view; groups, as ForEach makes them, are taken apart.
-static void addRows(const std::vector<View>& views, std::vector<View>& rows) {
+// A row for each view; groups, as ForEach makes them, are taken apart. An empty one keeps its place, so that what comes
+// or goes takes the keys from no field below it.
+static std::vector<View> rowsOf(const std::vector<View>& views, bool& first) {
+  std::vector<View> rows;
   for (const View& view : views) {
-    if (!view) continue;
+    if (!view) {
+      rows.emplace_back();
+      continue;
+    }
     if (view.node()->kind == Kind::group && view.node()->attributes.empty()) {
-      addRows(view.node()->children, rows);
+      rows.push_back(Group(rowsOf(view.node()->children, first)).id(view.node()->id));
       continue;
     }
-    if (!rows.empty() && tellsOfItsField(view)) {  // no line stands between the two
-      rows.push_back(view.padding(Horizontal, edge).padding(Bottom, 10).fillWidth(Leading).id(view.node()->id));
-      continue;
-    }
-    if (!rows.empty()) rows.push_back(Divider().padding(Leading, edge));
-    rows.push_back(view.padding(Horizontal, edge)
-                       .padding(Vertical, 6)
-                       .limit({.max_w = Unbounded, .min_h = row_height, .align = Leading})
-                       .id(view.node()->id));
+    const bool tells = !first && tellsOfItsField(view);  // no line stands between the two
+    View row = view.padding(Horizontal, edge);
+    row = tells ? row.padding(Bottom, 10).fillWidth(Leading)
+                : row.padding(Vertical, 6).limit({.max_w = Unbounded, .min_h = row_height, .align = Leading});
+    rows.push_back(Group({first || tells ? View() : Divider().padding(Leading, edge), row}).id(view.node()->id));
+    first = false;
   }
+  return rows;
 }
 
 struct SectionView {
@@ -62,9 +65,8 @@ struct SectionView {
                .padding(Bottom, 6),
            Group(content),
            footer.font(Subheadline).color(ColorRole::inkSecondary).padding(Horizontal, 10).padding(Vertical, 6)});
-    std::vector<View> rows;
-    addRows(content, rows);
-    const View card = VStack({.gap = 0, .align = Leading}, std::move(rows))
+    bool first = true;
+    const View card = VStack({.gap = 0, .align = Leading}, rowsOf(content, first))
                           .background(ColorRole::surface, rounded(10))
                           .border(ColorRole::rule, 1, rounded(10));
     return VStack({.gap = 8, .align = Leading},
