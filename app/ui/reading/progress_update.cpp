@@ -56,7 +56,7 @@ void ProgressUpdateModel::saveAndShare(Action done) {
   library_.get<Posts>().run(weak_from_this(),
                             library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
                             [done, sent = whole()](ProgressUpdateModel* form, const core::Result<void>& saved) {
-                              if (!saved) return form->saving = false, void(form->error = firstIssue(saved.error()));
+                              if (!saved) return form->failed(firstIssue(saved.error()));
                               form->original = sent;
                               form->is_read_ = form->is_read_ || sent >= 100;
                               form->library_.reload();
@@ -74,10 +74,16 @@ void ProgressUpdateModel::shareSaved(const Action& done) {
       weak_from_this(),
       share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
       [done](ProgressUpdateModel* form, const core::Result<void>& shared) {
+        if (!shared) return form->failed("Saved, but not shared: " + readable(shared.error()));
         form->saving = false;
-        if (shared) return done();
-        form->error = "Saved, but not shared: " + readable(shared.error());
+        done();
       });
+}
+
+void ProgressUpdateModel::failed(std::string why) {
+  saving = false;
+  error = std::move(why);
+  library_.get<ProgressUpdates>().open.giveBack(shared_from_this());
 }
 
 ProgressUpdates::ProgressUpdates(LibraryModel& library)

@@ -33,6 +33,7 @@ class ProgressUpdateModel : public std::enable_shared_from_this<ProgressUpdateMo
 
  private:
   void shareSaved(const Action& done);
+  void failed(std::string why);
 
   LibraryModel& library_;
   const Share share_;

@@ -1,4 +1,5 @@
 // The year with its goal, and progress set by hand.
+#include "app/ui/library/posts.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/year.h"
 #include "tests/app/ui/screen.h"
@@ -66,6 +67,27 @@ TEST_F(Sheets, ProgressIsSavedOnceThoughSharingTakesTwoTries) {
   EXPECT_EQ(fakes.library.asked("setManualProgress"), 1);
   EXPECT_EQ(fakes.reading_year.percents[fakes::id(1)], 50);
   EXPECT_EQ(notes, (decltype(notes){"Halfway", "Halfway"}));
+}
+
+TEST_F(Sheets, ANoteThatIsRefusedAfterItsSheetWasClosedIsThereAgain) {
+  const auto share = [this](const core::Id&, std::uint8_t, const auto&) {
+    return fakes.library.later("shareProgress", [] {});
+  };
+  auto& shown = library.get<ProgressUpdates>().open;
+  shown = std::make_shared<ProgressUpdateModel>(library, subjectOf(fakes.library.books[0]), 30, share);
+  Probe page(Spacer().sheet(shown.bind(), [](const auto& update) { return ProgressUpdateSheet{update}; }));
+  page.sheet().press("Share with my followers").type("Note for your followers", "Halfway");
+  fakes.library.hold("shareProgress");
+  fakes.library.errors["shareProgress"] = full;
+  page.sheet().press("Save and Share").press("Cancel");
+  settle(page);
+  EXPECT_FALSE(page.hasSheet());
+  fakes.library.release("shareProgress");
+  loop.until([&] { return !library.get<Posts>().isWaiting(); });
+  settle(page);
+  ASSERT_TRUE(page.hasSheet());
+  EXPECT_EQ(page.sheet().find("Note for your followers").value, "Halfway");
+  EXPECT_TRUE(page.sheet().text().contains("Saved, but not shared: "));
 }
 
 TEST_F(Sheets, ANoteIsSharedWithWhereTheBookStandsByNowAndSetsItNotBack) {
