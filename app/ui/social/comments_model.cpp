@@ -59,9 +59,9 @@ CommentsModel::Unposted CommentsModel::unposted() const {
     if (parent) all.back().push_back(*parent);
   };
   if (hasInput()) {
-    Comment typed{.id = reviewID, .review_id = reviewID, .parent_id = idOf(replyingTo), .body = draft};
-    if (const auto sent = keys_.find(wordsOf(typed)); sent != keys_.end()) typed.id = sent->second;
-    add(typed, replyingTo);
+    Comment one = typed();
+    if (const auto sent = keys_.find(wordsOf(one)); sent != keys_.end()) one.id = sent->second;
+    add(one, replyingTo);
   }
   for (const Own& own : *own_)
     if (own.delivery != Delivery::posted) add(own.comment, own.parent);
@@ -166,7 +166,7 @@ void CommentsModel::arrived(const Words& words) {
   if (sent == keys_.end() || isSending(sent->second)) return;
   discard(sent->second);
   keys_.erase(sent);
-  if (words == typedWords()) discardDraft();
+  if (words == wordsOf(typed())) discardDraft();
 }
 
 void CommentsModel::counted(int change) {
@@ -180,7 +180,13 @@ CommentsModel::Words CommentsModel::wordsOf(const Comment& comment) {
   return {model::normalize_post(comment.body), comment.parent_id};
 }
 
-CommentsModel::Words CommentsModel::typedWords() const { return {model::normalize_post(*draft), idOf(replyingTo)}; }
+Comment CommentsModel::typed() const {
+  return {.id = reviewID,
+          .review_id = reviewID,
+          .parent_id = idOf(replyingTo),
+          .author = social.myProfileSummary().value_or(model::ProfileSummary()),
+          .body = draft};
+}
 
 bool CommentsModel::isSending(const core::Id& id) const {
   return std::ranges::any_of(*own_,
@@ -192,11 +198,7 @@ void CommentsModel::post() {
     if (const auto self = weak.lock()) self->post();
   };
   if (!canPost() || !social.requireProfile(again)) return;
-  Own own{{{.review_id = reviewID,
-            .parent_id = idOf(replyingTo),
-            .author = social.myProfileSummary().value_or(model::ProfileSummary()),
-            .body = draft}},
-          replyingTo};
+  Own own{{typed()}, replyingTo};
   own.comment.id = keys_.try_emplace(wordsOf(own.comment), core::Id::random()).first->second;
   discardDraft();
   send(std::move(own));
@@ -246,7 +248,7 @@ void CommentsModel::failed(Own own, const core::CoreError& error) {
 void CommentsModel::retry(const Own& own) {
   const auto key = keys_.find(wordsOf(own.comment));
   if (key == keys_.end() || key->second != own.comment.id || isSending(own.comment.id)) return;
-  if (key->first == typedWords()) discardDraft();
+  if (key->first == wordsOf(typed())) discardDraft();
   send(own);
 }
 

@@ -68,7 +68,7 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   };
   using Words = std::pair<std::string, std::optional<core::Id>>;  // text and parent, as they are sent
   static Words wordsOf(const model::Comment&);
-  Words typedWords() const;
+  model::Comment typed() const;  // in the field
   bool isSending(const core::Id&) const;
   void arrived(const Words&);
 
