@@ -46,10 +46,10 @@ View itemMenu(const Detail& page, const ListItem& item) {
        open});
 }
 
-// Within the rows, so that the list takes the mouse's wheel in all of the page.
-View column(const View& content) {
-  return content.padding(Horizontal, 10).limit({.max_w = QvlTokens::readingWidth - 40}).fillWidth();
-}
+// Within the list, so that it takes the mouse's wheel in all of the page.
+View column(const View& content) { return content.limit({.max_w = QvlTokens::readingWidth - 40}).fillWidth(); }
+// What stands between rows begins where their text does.
+View between(const View& content) { return column(content.padding(Horizontal, 10)); }
 
 struct ListDetailView {
   Detail page;
@@ -90,10 +90,10 @@ struct ListDetailView {
     const auto items = std::make_shared<const std::vector<ListItem>>(page->items());
     if (items->empty() && page->pages.isLoaded && !page->pages.hasMore && *page->list)
       return Scroll(
-          column(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from the menu on a book's page."
-                                                                          : "This list is empty.")
-                                                          .color(QvlColor::inkSecondary)})
-                     .fillWidth(Leading))
+          between(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from the menu on a book's page."
+                                                                           : "This list is empty.")
+                                                           .color(QvlColor::inkSecondary)})
+                      .fillWidth(Leading))
               .padding(10));
     const auto find = [items](const Ids& ids) -> const ListItem* {  // a selection outlasts its book
       const auto found =
@@ -110,9 +110,10 @@ struct ListDetailView {
     ListOptions options{.open = open, .menu = menu};
     if (page->isMine()) options.reorder = [page = page](std::size_t from, std::size_t to) { page->move(from, to); };
     const Items rows{items->size(), [items](std::size_t i) { return (*items)[i].work.id.text(); },
-                     [items, page = page](std::size_t i) { return column(itemRow(page, (*items)[i], i)); }};
+                     [items, page = page](std::size_t i) { return itemRow(page, (*items)[i], i); }};
     return List(selected.bind(),
-                {column(about().fillWidth(Leading).padding(Top, 10)), Rows(rows), column(PagingFooter(page->pages))},
+                {between(about().fillWidth(Leading).padding(Top, 10)), column(Rows(rows)),
+                 between(PagingFooter(page->pages))},
                 options)
         .label("Books of the list")
         .fill();

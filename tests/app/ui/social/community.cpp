@@ -344,9 +344,11 @@ TEST_F(CommunityScreen, BooksAreReorderedByMouseAndKeys) {
   EXPECT_EQ(works(service.items[list]), std::vector({id(1), id(2), id(3)}));
 }
 
-TEST_F(CommunityScreen, TheWheelMovesAListBesideItsColumnToo) {
+TEST_F(CommunityScreen, BesideItsColumnAListHasNoRowsYetTheWheelMovesIt) {
   openList(20);
   const double before = window.place("Book 4").y;
+  window.tree().input().contextMenu(view::Point{1080, before + 5});
+  EXPECT_FALSE(window.hasMenu());
   window.tree().input().wheel({1080, 400}, 0, 100);
   settle(window);
   EXPECT_LT(window.place("Book 4").y, before);
