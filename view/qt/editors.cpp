@@ -232,7 +232,8 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
     return text;
   }
   void write(const QString& text, bool can_be_undone) override {
-    const int at = textCursor().position();
+    const bool comes_back = hasFocus() && document()->isEmpty();  // or was left by a crash: the reader goes on with it
+    const int at = comes_back ? int(text.size()) : textCursor().position();
     if (can_be_undone && hasFocus() && !text.isEmpty())
       rewrite(text);
     else

@@ -441,6 +441,10 @@ TEST(Fields, WhatAViewDoesToATextThatIsBeingWrittenCanBeTakenBack) {
   settle();
   press(Qt::Key_Z, "", Qt::ControlModifier);
   EXPECT_EQ(*text, "");
+  text = "by @wren";  // and refused
+  settle();
+  press(Qt::Key_S, "s");
+  EXPECT_EQ(*text, "by @wrens");
 }
 
 TEST(Fields, TheWheelMovesNoLineOfATextThatFits) {
