@@ -112,8 +112,6 @@ Tooltip::Tooltip(QWidget& host)
 }
 
 void Tooltip::tell(QPoint below, const std::string& text, double text_size) {
-  hide();
-  if (text.empty()) return;
   constexpr int side = 8, above = 5, widest = 360, most_lines = 12, pointer = 24;
   Font font = sansFont(Callout);
   font.size *= text_size;

@@ -26,7 +26,7 @@ QRect roomFor(const QWidget& host, QPoint at, QSize card);
 class Tooltip final : public QWidget {
  public:
   explicit Tooltip(QWidget& host);
-  void tell(QPoint below, const std::string&, double text_size);  // the pointer; "" ends it
+  void tell(QPoint below, const std::string&, double text_size);  // the pointer
 
  protected:
   void paintEvent(QPaintEvent*) override;

@@ -666,7 +666,8 @@ void SurfaceWidget::updateMenu(std::vector<MenuItem> items) {
 }
 
 void SurfaceWidget::tooltip(Point at, const std::string& text) {
-  if (!tooltip_ && text.empty()) return;
+  if (tooltip_) tooltip_->hide();
+  if (text.empty()) return;  // perhaps as the window ends and has no content left
   if (!tooltip_) tooltip_ = new Tooltip(*this);
   tooltip_->tell(mapToGlobal(QPoint(int(at.x), int(at.y))), text, textSize());
 }
