@@ -53,7 +53,9 @@ void ClubThreadModel::load() {
   news_ = 0;
   staysAtEnd = true;
   composer.open();
-  list.refresh();
+  // Begun anew at each of many changes, a long one would never be read to its end.
+  reads_again_ = list.isLoadingMore.peek() && !list.isRefreshing.peek();
+  if (!reads_again_) list.refresh();
 }
 
 void ClubThreadModel::loadMore() {
@@ -131,6 +133,7 @@ void ClubThreadModel::goOn() {
   if (list.hasMore.peek() && !isGated()) return list.more();
   ending = ShownPosts();
   isOpen = true;
+  if (reads_again_) return load();
   if (list.hasMore.peek()) return;
   for (const auto& post : std::exchange(expected_, {})) {
     known_.insert(post->id);

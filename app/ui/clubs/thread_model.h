@@ -80,6 +80,7 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   ShownPosts expected_;        // sent before the list was asked for, so it has them or they are gone
   std::set<core::Id> known_;   // own posts that cannot be one that is on its way
   model::Cursor last_cursor_;  // of the page that was read last
+  bool reads_again_ = false;   // when all has been read
   int news_ = 0, told_ = 0;    // events of changes that were not seen yet: now, and when the last page was asked for
   Wishes::Moment asking_ = 0;
   core::Feed<model::LiveEvent>::Listening events_;

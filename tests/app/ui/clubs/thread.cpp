@@ -217,6 +217,23 @@ TEST_F(ClubThreads, ALongOneShowsItsEndBeforeAllIsRead) {
   EXPECT_EQ(page->place("Post 599").y, at);
 }
 
+TEST_F(ClubThreads, ALongOneIsReadToItsEndWhileManyWrite) {
+  for (int i = 0; i < 600; ++i) addPost(fakes, general, "Post " + std::to_string(i));
+  int told = fakes.library.asked("clubThread");
+  const int most = told + 50;
+  page.reset();
+  thread = std::make_shared<ClubThreadModel>(library, club, general, "");
+  page.emplace(ClubThreadView{thread});
+  loop.until([&] {
+    const int asked = fakes.library.asked("clubThread");
+    if (asked >= told + 10) told = asked, addPost(fakes, general, "New"), tell(model::ClubChange::post, general);
+    return *thread->isOpen || asked > most;
+  });
+  EXPECT_LE(fakes.library.asked("clubThread"), most);
+  rest();
+  EXPECT_EQ(bodies().size(), service.posts.size());
+}
+
 TEST_F(ClubThreads, ANewPostCostsOneRequestAndAChangeOnAnEarlierPageIsSeen) {
   for (int i = 0; i < 50; ++i) addPost(fakes, general, "Post " + std::to_string(i));
   open(general);
