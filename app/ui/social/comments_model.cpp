@@ -45,7 +45,7 @@ CommentsModel::CommentsModel(SocialModel& owner, model::Review said, Wishes::Mom
       [this](const Unposted& left) { restore(left); });
 }
 
-// --- What isn't posted. The text in the field has the review's id.
+// --- What isn't posted. The text in the field has the review's id, unless it was sent before and may have arrived.
 
 std::string CommentsModel::unpostedText() const {
   const Unposted all = unposted();
