@@ -35,10 +35,11 @@ void link_lost_highlights(SyncPass& pass) {
   });
 }
 
-// It may have left its reads while there is another copy, which takes them up as if it came now.
+// A deleted book may have left its reads while there is another copy, which takes them up as if it came now.
 constexpr std::uint32_t most_copies = 20;
-void look_for_copies(cache::Cache& cache, const Id& deleted) {
-  const auto left = cache.shelved_work(work_left_by(deleted));
+void look_for_copies(cache::Cache& cache, const Id& book_or_work) {
+  auto left = cache.shelved_work(work_left_by(book_or_work));
+  if (!left) left = cache.shelved_work(book_or_work);
   const auto about = left ? core::sync::read_snapshot(*left) : std::nullopt;
   if (!about) return;
   std::vector<cache::Owed> copies;
@@ -75,7 +76,10 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
       });
       look_for_copies(*account.cache, id);
       break;
-    case OwedKind::lost_read: pass.edit([&] { keep_lost_read(account, one); }); break;
+    case OwedKind::lost_read:
+      pass.edit([&] { keep_lost_read(account, one); });
+      look_for_copies(*account.cache, id);
+      break;
     case OwedKind::returned_book: take_up_returned(pass); break;
     case OwedKind::calibre_copy: return end_calibre_copy(pass, one.about, one.details);
     case OwedKind::sent_shelf: hear_sent_shelf(pass, id, one.details); break;

@@ -48,18 +48,24 @@ std::string text_of(const auto& written) { return written.value.text() ? *writte
 
 bool is_word(const SyncOp& op) { return is_note(op) || is_of_read(op); }
 
-// Of edits made here. What a deleted book leaves to its work was said before.
+bool is_of_shelved_read(const SyncOp& op) { return is_of_read(op) && op.entity == "shelved_work"; }
+
+// Of edits made here. What a deleted book leaves to its work was said before, perhaps on another computer.
 std::vector<SyncOp> words(const service::Account& account, std::span<const SyncOp> edits) {
-  std::set<std::pair<std::string, std::string>> left;
-  for (const SyncOp& edit : edits) {
-    if (edit.entity != "book" || edit.kind != model::OpKind::delete_) continue;
-    for (const auto& [name, field] : account.cache->entity_state(edit.entity_id).fields)
-      left.emplace(name, text_of(field));
+  std::set<std::string> works;
+  for (const SyncOp& edit : edits)
+    if (is_of_shelved_read(edit)) works.insert(edit.entity_id);
+  std::set<std::tuple<std::string, std::string, std::string>> left;  // works, fields and their texts
+  for (const model::BookSummary& book :
+       works.empty() ? std::vector<model::BookSummary>() : account.cache->deleted_books()) {
+    const std::string work = book.work_id.value_or(work_left_by(book.id)).text();
+    if (!works.contains(work)) continue;
+    for (const auto& [name, field] : account.cache->entity_state(book.id.text()).fields)
+      if (field.value.text()) left.emplace(work, name, *field.value.text());
   }
   std::vector<SyncOp> all;
   for (const SyncOp& edit : edits) {
-    const bool is_left =
-        is_of_read(edit) && edit.entity == "shelved_work" && left.contains({*edit.field, text_of(edit)});
+    const bool is_left = is_of_shelved_read(edit) && left.contains({edit.entity_id, *edit.field, text_of(edit)});
     if (is_word(edit) && !is_left) all.push_back(edit);
   }
   return all;

@@ -5,6 +5,7 @@
 #include "core/features/library/edit.h"
 #include "core/features/reading/board.h"
 #include "core/features/reading/reading.h"
+#include "core/features/reading/year.h"
 #include "core/sync/session.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
@@ -251,6 +252,39 @@ TEST(ReadsOfADeletedBook, AreOnceThoseOfItsOtherCopyThoughTwoComputersHearOfThem
     for (Computer* each : {&reader.train, &reader.desk, &sofa}) each->pass();
   const auto now = features::standing(*sofa.accounts.current(), again);
   EXPECT_EQ(core::sync::reads(sofa.cache().reading_sessions({&again, 1}), now.reading).size(), 1u);
+}
+
+TEST(ReadsOfADeletedBook, CountOnceThoughOthersDeletedItBeforeTheyHeardOfThem) {
+  const struct {
+    const char* name;
+    bool is_matched, has_other_copy, is_read_twice;
+  } cases[] = {
+      {"a copy of a work", true, false, true},
+      {"a book without a match", false, false, true},
+      {"one of two like it", false, true, false},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    ReadsApart reader;
+    Computer sofa{reader.service};
+    const Id book = each.is_matched ? reader.book : reader.comes("A Diary", "Ada Ek");
+    if (each.has_other_copy) reader.comes("A Diary", "Ada Ek");
+    reader.live("2024-05-01 sync,");
+    sofa.pass();
+    sofa.clock.advance(std::chrono::days(400));
+    features::mark_read_on(*reader.train.accounts.current(), reader.train.clock, book, "2024-01-25");
+    if (each.is_read_twice) {
+      features::mark_read_on(*sofa.accounts.current(), sofa.clock, book, "2024-02-14");
+      features::delete_books(*sofa.accounts.current(), {{book}});
+    }
+    features::delete_books(*reader.desk.accounts.current(), {{book}});
+    for (int round = 0; round < 4; ++round)
+      for (Computer* computer : {&reader.desk, &reader.train, &sofa}) computer->pass();
+    for (Computer* computer : {&reader.desk, &reader.train, &sofa}) {
+      const auto year = features::reading_year(*computer->accounts.current(), 2024, *core::parse_day("2024-12-31"));
+      EXPECT_EQ(year.finished.size(), each.is_read_twice ? 2u : 1u);
+    }
+  }
 }
 
 TEST(ReadsOfADeletedBook, AreThoseOfTheWorkThatItIsMatchedToTooLate) {
