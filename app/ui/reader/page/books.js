@@ -195,6 +195,17 @@ const books = (() => {
         return opened;
       },
     },
+    {  // Tells beside the words how they are read. The engine makes room for that above the first line of a paragraph,
+       // and tells a wrong place of this line where it moves on to the next page, unless the room is there.
+      of: "body ruby",
+      change: (words) => {
+        let block = words.parentElement;
+        while (isInline(block)) block = block.parentElement;
+        const look = getComputedStyle(block), size = px(look, "fontSize"), line = (px(look, "lineHeight") || size) / size;
+        const room = Math.max(1.2 - line / 2, px(look, "paddingBlockStart") / size);
+        return block !== body && [[block, {"padding-block-start": `${room}em`}]];
+      },
+    },
     {  // Has empty anchors behind a heading, which would part it from its text.
       of: `body :is(${headings})`,
       change: (heading) => {

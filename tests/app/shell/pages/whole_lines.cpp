@@ -249,6 +249,29 @@ TEST_F(WholeLines, OfSectionsToBeKeptWhole) {
       << "its first page is not left empty";
 }
 
+// The engine told the page before of the words around them, so that nobody could mark these.
+TEST_F(WholeLines, OfReadingsBesideTheFirstLineOfAParagraph) {
+  const std::string paragraph = "<p>はあ、今では<ruby>里<rt>さと</rt></ruby>にいるのかい。</p>";
+  for (const auto& [look, side] : {std::pair("", "top"), std::pair("line-height: 1.2", "top"),
+                                   std::pair("line-height: 1.75; writing-mode: vertical-rl", "left")}) {
+    for (int before = 0; before < 32; before += 4) {
+      std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body style='" + std::string(look) +
+                         "'><div style='block-size: " + std::to_string(before) + "px'></div>";
+      for (int i = 0; i < 60; ++i) text += paragraph;
+      book->files["chapter"] = {text + "</body></html>", "application/xhtml+xml"};
+      show("chapter", "{mx: 28, my: 40}");
+      page->run(
+          "globalThis.placeOf = (words) => { const range = document.createRange(); range.selectNode(words); "
+          "return range.getBoundingClientRect()." +
+          std::string(side) + "; }");
+      EXPECT_EQ(ask("[...document.querySelectorAll('p')].filter("
+                    "(line) => placeOf(line.firstChild) !== placeOf(line.querySelector('ruby').firstChild)).length"),
+                "0")
+          << look << before;
+    }
+  }
+}
+
 // An anchor on the last line of a page would take the next one for itself.
 TEST_F(WholeLines, OfPagesWithNothingToSeeAtTheirEnd) {
   for (int lines = 20; lines < 40; ++lines) {
