@@ -58,7 +58,7 @@ TEST_F(HistoryImport, SendsItsRequestsAndWordsTheirRefusals) {
       {sent(client.startImport(csv, ImportFormat::generic, Audience::public_)),
        "POST " + imports + "?format=generic&audience=public" + running},
       {sent(client.startImport(csv, ImportFormat::goodreads, Audience::public_)),
-       " => file: This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout."},
+       " => file: The first line of this file doesn't name a column \"Title\"."},
       {sent(client.currentImport()), "GET " + imports + "?limit=20"},
       {sent(client.importStatus({})), " => import_id: import_id must be a UUID"},
       {sent(client.importRows(job, model::ImportOutcome::unknown, {})), "GET " + one + "/rows?limit=200"},
