@@ -58,6 +58,11 @@ BooksCache notes_of(const Storage& storage) {
   return notes;
 }
 
+bool is_awaited(const Storage& storage, std::string_view path) {
+  const auto is_it = [&](const ComingBook& coming) { return path_key(coming.note.rel_path) == path_key(path); };
+  return std::ranges::any_of(storage.coming, is_it);
+}
+
 // Two editions can share title and author, so these decide only where an id is lacking.
 bool is_older_copy(const CachedBook* there, const CachedBook& book) {
   if (!there) return false;
@@ -107,8 +112,7 @@ model::SentBook choose_place(Storage& storage, std::string_view wanted, const Ca
     const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
     const auto entry = entries.find(path_key(name));
     const std::string path = join_path(folder, entry == entries.end() ? name : entry->second.name);
-    const auto is_it = [&](const ComingBook& coming) { return path_key(coming.note.rel_path) == path_key(path); };
-    if (std::ranges::any_of(storage.coming, is_it)) continue;
+    if (is_awaited(storage, path)) continue;
     if (entry == entries.end()) return {.path = path};
     if (entry->second.is_folder) continue;
     if (has_content(storage.files, path, book, stop)) return {.path = path, .already_present = true};
@@ -235,7 +239,7 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
     throw DeviceError::file_too_large(*limit);
 
   for (const CachedBook& placed : storage.placed.books) {
-    if (placed.blake3 != book.blake3 || placed.size != book.size) continue;
+    if (placed.blake3 != book.blake3 || placed.size != book.size || is_awaited(storage, placed.rel_path)) continue;
     const auto facts = storage.files.try_stat(placed.rel_path);
     if (facts && !facts->is_folder && facts->size == book.size)
       return {key_of(storage.id, placed.rel_path), placed.rel_path, true};

@@ -308,6 +308,19 @@ TEST_F(Kobo, BooksThatWaitForTheirNamesDoNotTakeThoseOfOthers) {
   for (const std::string& path : paths) EXPECT_TRUE(fs::exists(root / path)) << path;
 }
 
+TEST_F(Kobo, ABookIsNotThereAlreadyWhereAnotherIsAboutToTakeItsPlace) {
+  const DeviceBook read = sent_and_read();
+  plug();
+  auto edited = tides("Tides and Currents"), copy = tides("Tides");  // of one file, which the library has twice
+  edited.may_wait = copy.may_wait = true, copy.library_book_id = "copy";
+  EXPECT_TRUE(send(edited).is_coming);
+  const model::SentBook sent = send(copy);
+  EXPECT_FALSE(sent.already_present);
+  device->settle({});
+  EXPECT_NE(sent.path, read.path);
+  EXPECT_TRUE(fs::exists(root / sent.path));
+}
+
 TEST_F(Kobo, ABookThatWaitedInVainIsToldWhenTheReaderSettles) {
   sent_and_read();
   plug();
