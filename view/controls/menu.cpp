@@ -80,7 +80,9 @@ static void addItems(Element& e, const Element& menu, std::vector<MenuItem>& ite
   if (submenu) addItems(*e.children.back(), menu, item.items);
   item.header = !press && !submenu;
   if (press) item.destructive = e.find<PressAttribute>()->role == ButtonRole::destructive;
-  item.chosen = [&e] { e.tree.input().press(e); };
+  item.chosen = [held = Handle(&e)] {  // a click may still come when the menu has closed with its host
+    if (held) held->tree.input().press(*held);
+  };
   items.push_back(std::move(item));
 }
 

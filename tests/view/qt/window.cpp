@@ -789,6 +789,24 @@ TEST(Window, AnOpenMenuThatGetsMoreKeepsItsPlace) {
   EXPECT_EQ(chosen, 1);
 }
 
+TEST(Window, AClickThatComesAfterAMenuHasClosedWithItsHostDoesNothing) {
+  Prop<bool> there{true};
+  int chosen = 0;
+  const auto menu = [&] { return If(there, [&] { return Menu("More", {Button("Open", [&] { ++chosen; })}); }); };
+  Window window(Later{menu}, {400, 300});
+  window.show();
+  settle();
+  press(Qt::Key_Tab);
+  press(Qt::Key_Space);
+  auto* const open = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(open);
+  there = false;
+  static_cast<SurfaceWidget*>(window.widget())->turn();
+  EXPECT_FALSE(open->isVisible());
+  open->actions()[0]->trigger();
+  EXPECT_EQ(chosen, 0);
+}
+
 TEST(Window, ASubmenuStaysOpenWhileTheMenuAroundItGetsMore) {
   Prop<int> readers;
   int chosen = 0;
