@@ -93,7 +93,7 @@ void HighlightsModel::setItems(Highlights found) {
   if (!typed_.peek().empty())
     for (const Highlight& now : found) joinNote(now);
   items.edit([&](Highlights& now) { now.swap(found); });
-  if (found.size() > 2'000) freeing_.run({}, [old = std::move(found)](const core::Stop&) mutable { old = {}; });
+  freeing_.take(std::move(found));
 }
 
 Action HighlightsModel::watch() {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "app/freeing.h"
 #include "app/refresh.h"
 #include "app/ui/library/drafts.h"
 #include "app/ui/library/highlight_scope.h"
@@ -147,7 +148,7 @@ class HighlightsModel final : public AccountModel {
   std::optional<DraftKeeper> passage_keeper_;  // while its sheet is open
   std::map<core::Id, std::string> sent_;       // the newest that is not answered yet
   std::set<core::Id> removing_;
-  core::Workers freeing_;  // of long lists
+  Freeing freeing_;
   Refresh list_, counts_, tags_, summary_;
   std::uint64_t day_ = 0;  // of what was read last
   core::Day calendar_{};

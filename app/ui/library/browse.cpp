@@ -34,8 +34,7 @@ std::string LibrarySection::countLabel() const { return counted(books.size(), "b
 
 static constexpr model::BookSort newest{model::SortKey::added, false};
 
-Browse::Browse(LibraryModel& library)
-    : library_(library), typing_(library.surroundings.after), freeing_(library.surroundings.after) {
+Browse::Browse(LibraryModel& library) : library_(library), typing_(library.surroundings.after) {
   using namespace std::chrono_literals;
   restore();
   query.react([this] { typing_.start(100ms, [this] { library_.reload(LibraryModel::bookList); }); });
@@ -112,9 +111,9 @@ void Browse::listBooks() {
   is_old_ = false;
   const auto show = [this](Books found, const std::vector<model::BookGroup>& groups) {
     isLoading = is_old_ && found.empty();
-    books.edit([&](Books& now) { now.swap(found); });
-    letGo(std::move(found));
     places_.clear();
+    books.edit([&](Books& now) { now.swap(found); });
+    freeing_.take(std::move(found));
     std::vector<LibrarySection> grouped;
     for (const model::BookGroup& group : groups) {
       LibrarySection& section = grouped.emplace_back(group.key, group.title);
@@ -168,24 +167,9 @@ void Browse::listBooks() {
 void Browse::begin(model::LibraryStart start) {
   count = start.count;
   recentlyAdded.edit([&](Books& rail) { rail = std::move(start.newest); });
-  books.edit([&](Books& now) { now = std::move(start.books); });
   places_.clear();
+  books.edit([&](Books& now) { now = std::move(start.books); });
   version = version.peek() + 1;
-}
-
-// Freeing a long list takes a while: it is done in steps, once the new one has been drawn.
-void Browse::letGo(Books old) {
-  using namespace std::chrono_literals;
-  if (old.size() < 2'000) return;
-  old_.push_back(std::move(old));
-  if (!freeing_.isRunning()) freeing_.start(200ms, [this] { freeSome(); });
-}
-
-void Browse::freeSome() {
-  Books& last = old_.back();
-  last.resize(last.size() - std::min<std::size_t>(last.size(), 2'000));
-  if (last.empty()) old_.pop_back();
-  if (!old_.empty()) freeing_.start({}, [this] { freeSome(); });
 }
 
 // Without a search, the whole library is in `books`.
@@ -222,11 +206,19 @@ std::string Browse::question() const {
 }
 
 const model::BookSummary* Browse::find(const core::Id& id) const {
+  constexpr std::uint32_t none = -1;
   const Books& now = *books;
-  if (places_.empty())
-    for (std::size_t i = 0; i < now.size(); ++i) places_.emplace(now[i].id, i);
-  const auto place = places_.find(id);
-  return place == places_.end() ? nullptr : &now[place->second];
+  const auto place = [&](const core::Id& of) -> std::uint32_t& {
+    std::size_t at = std::hash<core::Id>()(of);
+    while (places_[at %= places_.size()] != none && now[places_[at]].id != of) ++at;
+    return places_[at];
+  };
+  if (places_.empty()) {
+    places_.assign(4 * now.size() + 1, none);
+    for (std::uint32_t i = 0; i < now.size(); ++i) place(now[i].id) = i;
+  }
+  const std::uint32_t found = place(id);
+  return found == none ? nullptr : &now[found];
 }
 
 std::optional<model::BookSummary> Browse::selectedBook() const {

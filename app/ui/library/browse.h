@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 #include <tuple>
-#include <unordered_map>
 #include <vector>
 
+#include "app/freeing.h"
 #include "app/job.h"
 #include "app/ui/design/surroundings.h"
 #include "app/ui/library/navigation.h"
@@ -88,20 +88,20 @@ class Browse {
   void keep() const;
   void readFacets(std::size_t from);
   void begin(model::LibraryStart);
-  void letGo(Books);
-  void freeSome();
   void findRecentlyAdded();
 
   LibraryModel& library_;
-  mutable std::unordered_map<core::Id, std::size_t> places_;  // in `books`; empty until somebody looks for one
+  // In `books`, by the hashes of their ids; empty until somebody looks for one. All are entered after each reading of
+  // the list, and a map's nodes would hold the window up.
+  mutable std::vector<std::uint32_t> places_;
   using Question = std::tuple<model::BrowseScope, std::string, model::BookSort, model::GroupKey>;
   std::optional<Question> asked_;  // not answered yet
   bool is_old_ = false;            // its answer: something has changed since
   bool glances_ = false;           // at what `showRecentlyAdded` lists, in an order that isn't kept
   Ids revealed_;                   // until it is listed
   bool is_revealing_ = false;
-  std::vector<Books> old_;  // long lists on their way out
-  Timer typing_, freeing_;
+  Freeing freeing_;
+  Timer typing_;
   Job facets_, listing_;  // the newest lists win: these two are cancelled for them
 };
 

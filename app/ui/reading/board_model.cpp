@@ -20,7 +20,8 @@ ReadingBoardModel::ReadingBoardModel(LibraryModel& owner)
       board_([this] { return client_.readingBoard(sort.peek()); },
              [this](core::Result<std::vector<BoardColumn>> board) {
                if (!board) return void(errorMessage = readable(board.error()));
-               columns.edit([&](auto& now) { now = std::move(*board); });
+               columns.edit([&](auto& now) { now.swap(*board); });
+               for (BoardColumn& old : *board) freeing_.take(std::move(old.cards));
                errorMessage = std::nullopt;
                isLoaded = true, answers = answers.peek() + 1;
              }) {

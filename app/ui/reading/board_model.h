@@ -1,4 +1,5 @@
 #pragma once
+#include "app/freeing.h"
 #include "app/refresh.h"
 #include "app/ui/library/model.h"
 #include "core/model/reading/board.h"
@@ -67,6 +68,7 @@ class ReadingBoardModel final : public AccountModel {
   int settings_ = 0;             // changes of the setting that still run
   Timer settling_;
   ToastTime toast_time_;
+  Freeing freeing_;
   Refresh board_;
   Job job_;
 };

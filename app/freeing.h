@@ -1,0 +1,21 @@
+#pragma once
+#include <utility>
+#include <vector>
+
+#include "core/base/workers.h"
+
+namespace app {
+
+// Frees long lists beside the main thread, which would stand still meanwhile.
+class Freeing {
+ public:
+  template <class T>
+  void take(std::vector<T> old) {
+    if (old.size() > 2'000) workers_.run({}, [old = std::move(old)](const core::Stop&) mutable { old = {}; });
+  }
+
+ private:
+  core::Workers workers_;
+};
+
+}  // namespace app
