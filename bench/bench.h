@@ -26,13 +26,16 @@ double work() {
   return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
 }
 inline double work_here() { return work<CLOCK_THREAD_CPUTIME_ID>(); }
-// For what waits: for a disk, a service, another program, a thread. Other programs may keep this thread from running;
-// that time is left out.
+// For what waits: for a disk, a service, another program, a thread.
 inline double passed() {
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+// For a stretch of this thread's own work: without the time for which other programs kept it from running. While it
+// waits for others they go on in that time, so there it counts.
+inline double passed_here() {
   double ran = 0, kept = 0;  // nanoseconds
   std::ifstream("/proc/thread-self/schedstat") >> ran >> kept;
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count() -
-         kept / 1e6;
+  return passed() - kept / 1e6;
 }
 
 // The least that some ways to one end take. They run by turns, as others use the computer more or less, and for as long

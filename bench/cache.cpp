@@ -131,7 +131,7 @@ double slowest_look_up(const cache::Cache& cache, Log& log, const Write& write) 
   const std::jthread writer([&] { write(), is_done = true; });
   while (!is_done) {
     const Id id = Id::parse(log.any_book());
-    slowest = std::max(slowest, once([&] { bench::keep(cache.book(id)); }, bench::passed));
+    slowest = std::max(slowest, once([&] { bench::keep(cache.book(id)); }, bench::passed_here));
   }
   return slowest;
 }

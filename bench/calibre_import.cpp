@@ -56,10 +56,10 @@ void main_thread() {
   const core::Id shown = desk.add_book({{"title", "Emma"}});
   double longest = 0;
   const auto turn = [&] {
-    const double start = bench::passed();
+    const double start = bench::passed_here();
     bench::keep(desk.clients.core->book(shown));
     bench::keep(desk.clients.core->pendingSummary());
-    longest = std::max(longest, bench::passed() - start);
+    longest = std::max(longest, bench::passed_here() - start);
   };
   bool has_ended = false;
   int turns = 0;

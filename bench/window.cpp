@@ -59,9 +59,9 @@ class Application final : public QApplication {
   bool notify(QObject* to, QEvent* event) override {
     if (is_within_) return QApplication::notify(to, event);
     is_within_ = true;
-    const Watch time;
+    const double begin = bench::passed_here();
     const bool taken = QApplication::notify(to, event);
-    longest_turn = std::max(longest_turn, milliseconds(time));
+    longest_turn = std::max(longest_turn, bench::passed_here() - begin);
     is_within_ = false;
     return taken;
   }
@@ -460,10 +460,20 @@ void click(Application& application, Reader& reader) {
   const std::string id = plug(reader, *program.library.clients.devices, 2'000);
   devices.setAutoAddBooks(false, id);
   until([&] { return devices.details->size() == 2'000 && !devices.running() && !program.library.sync.isSyncing; });
-  twenty();
-  application.longest_turn = 0;
   bench::report("20 clicks, with an e-reader", bench::best(twenty), without, 1.5);
-  bench::report("    longest turn of the main loop", application.longest_turn, 16);
+
+  const app::ReadingBoardModel& board = program.library.get<app::ReadingBoardModel>();
+  double turn = 1e9;
+  for (int run = 0; run < 5; ++run) {
+    const int list = browse.version.peek(), answer = board.answers.peek();
+    application.longest_turn = 0;
+    program.library.reload();
+    twenty();
+    until([&] { return browse.version.peek() != list && board.answers.peek() != answer; });
+    program.draw();
+    turn = std::min(turn, application.longest_turn);
+  }
+  bench::report("    longest turn, with all read anew", turn, 16);
 }
 
 double pull(const local::LocalService& service, bool with_window) {
