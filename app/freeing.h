@@ -1,4 +1,5 @@
 #pragma once
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -11,7 +12,10 @@ class Freeing {
  public:
   template <class T>
   void take(std::vector<T> old) {
-    if (old.size() > 2'000) workers_.run({}, [old = std::move(old)](const core::Stop&) mutable { old = {}; });
+    if (old.size() <= 2'000) return;
+    try {
+      workers_.run({}, [old = std::move(old)](const core::Stop&) mutable { old = {}; });
+    } catch (const std::system_error&) {}  // there can be no more threads: it was freed here
   }
 
  private:
