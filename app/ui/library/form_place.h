@@ -24,7 +24,7 @@ class FormPlace : public Prop<std::shared_ptr<Form>> {
       while (this->peek() && !this->peek()->hasChanges() && !refused_.empty()) this->set(nullptr);
       const std::shared_ptr<Form>& form = this->get();
       if (!form || !form->hasChanges()) return {};
-      return Unsaved{question(*form), [this] { this->set(nullptr); }};
+      return Unsaved{question(*form), [this, asked = std::weak_ptr(form)] { close(asked.lock().get()); }};
     });
   }
   FormPlace(LibraryModel& library, const char* question)

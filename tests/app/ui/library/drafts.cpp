@@ -214,6 +214,27 @@ TEST_F(HalfWritten, WhatIsSentOrGivenUpAsTheReaderLeavesDoesNotComeBack) {
   }
 }
 
+// While a question stands, its form can close with a late answer, and one that the service refused come in its place.
+TEST_F(HalfWritten, OnlyTheFormThatTheReaderWasAskedAboutIsGivenUp) {
+  FormPlace<ListEditorModel>& place = library.get<Lists>().editor;
+  const auto form = [&](const char* title) {
+    const auto made = std::make_shared<ListEditorModel>(library.get<Lists>(), std::nullopt);
+    made->title = title;
+    return made;
+  };
+  place = form("Sea");
+  std::optional<bool> hasLeft;
+  root.quit([&](bool may) { hasLeft = may; });
+  loop.run_steps();
+  const auto refused = form("Mountains");
+  place.giveBack(refused), place = nullptr;
+  library.get<LeaveQuestion>().answer(true);
+  loop.run_steps();
+  EXPECT_EQ(place.peek(), refused);
+  EXPECT_EQ(hasLeft, std::nullopt);
+  EXPECT_NE(library.get<LeaveQuestion>().message.peek(), std::nullopt);
+}
+
 // The reader goes on typing in the window, which is there until all has been sent.
 TEST_F(HalfWritten, WhatIsTypedAfterTheReaderWantedToLeaveIsStoredUnasked) {
   const core::Id club = fakes.clubs.add("Night Owls", model::Role::owner).club.id;
