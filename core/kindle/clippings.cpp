@@ -99,9 +99,10 @@ const std::map<std::string, std::uint32_t, std::less<>>& months() {
       const icu::DateFormatSymbols symbols(icu::Locale(language), error);
       std::int32_t count = 0;
       const icu::UnicodeString* const months = symbols.getMonths(count);
-      for (std::int32_t i = 0; i < count; ++i) {
+      std::uint32_t number = 0;
+      for (const icu::UnicodeString& month : std::span(months, std::size_t(count))) {
         std::string name;
-        names.emplace(core::lower(months[i].toUTF8String(name)), i + 1);
+        names.emplace(core::lower(month.toUTF8String(name)), ++number);
       }
     }
     return names;

@@ -134,7 +134,7 @@ class Import {
   // The book may have another that is whole.
   void fail_file(Next book, std::string why) {
     if (++book.file == book.from->files.size()) return fail(*book.from, std::move(why));
-    with_others_.push_back(std::move(book));
+    with_others_.push_back(book);
   }
 
   // Tries again while the service is out of reach.
