@@ -3,9 +3,13 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QPainter>
+#include <QPointer>
 #include <QScreen>
 #include <QWindow>
+#include <utility>
+#include <vector>
 
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
@@ -56,12 +60,45 @@ class OwnShadow final : public QObject {
   }
 };
 
+// Holds them until Qt knows of the focus, and gives them then.
+class EarlyKeys final : public QObject {
+ public:
+  bool eventFilter(QObject* object, QEvent* e) override {
+    if (e->type() == QEvent::Show && object->isWidgetType())
+      static_cast<QWidget*>(object)->windowHandle()->installEventFilter(this);
+    if (!object->isWindowType() || (e->type() != QEvent::KeyPress && e->type() != QEvent::KeyRelease)) return false;
+    if (e == given_ || (held_.empty() && object == QGuiApplication::focusWindow())) return false;
+    if (held_.empty())
+      connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, &EarlyKeys::give,
+              Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    held_.emplace_back(object, e->clone());
+    return true;
+  }
+
+ private:
+  void give() {
+    for (const auto& [window, key] : std::exchange(held_, {})) {
+      given_ = key.get();
+      if (window) QCoreApplication::sendEvent(window, given_);
+    }
+    given_ = nullptr;
+  }
+  std::vector<std::pair<QPointer<QObject>, std::unique_ptr<QEvent>>> held_;
+  QEvent* given_ = nullptr;
+};
+
+void holdEarlyKeys(QWidget& popup) {
+  static EarlyKeys* const keys = new EarlyKeys;  // popups may outlive static objects
+  popup.installEventFilter(keys);
+}
+
 void letShineThrough(QWidget& window, int shadow) {
   window.setProperty(own_shadow, shadow);
   window.setWindowFlag(Qt::NoDropShadowWindowHint);
   window.setAttribute(Qt::WA_TranslucentBackground, isComposited());
   static OwnShadow* const own = new OwnShadow;  // such windows may outlive static objects
   if (x11()) window.installEventFilter(own);
+  if (onWayland()) holdEarlyKeys(window);
 }
 
 QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& contents) {

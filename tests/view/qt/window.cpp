@@ -22,6 +22,7 @@
 #include "tests/view/qt/settle.h"
 #include "view/input.h"
 #include "view/menu_row.h"
+#include "view/qt/floating.h"
 #include "view/qt/surface.h"
 #include "view/theme.h"
 #include "view/touch.h"
@@ -960,6 +961,19 @@ TEST(Window, MenusInARowBehaveAsOne) {
   EXPECT_EQ(open(), "Help");
   press(Qt::Key_Escape);
   EXPECT_EQ(open(), "");
+}
+
+TEST(Window, AKeyThatComesBeforeTheFocusWaitsForIt) {
+  QMenu menu;
+  menu.addAction("Open");
+  holdEarlyKeys(menu);
+  menu.popup({40, 40});
+  ASSERT_NE(QGuiApplication::focusWindow(), menu.windowHandle());
+  QKeyEvent key(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+  QCoreApplication::sendEvent(menu.windowHandle(), &key);
+  EXPECT_TRUE(menu.isVisible());
+  settle();
+  EXPECT_FALSE(menu.isVisible());
 }
 
 TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
