@@ -478,6 +478,11 @@ void Input::hover(std::optional<Point> p) {
   if (tip != tip_) rest(tip);
 }
 
+// It may have leapt there from a button, whose tooltip would stay.
+void Input::enteredNative(Point p) {
+  if (mouse_ && !held_) hover(p);
+}
+
 // Scroll bars are there while the mouse is.
 void Input::showBars(std::optional<Point> p) {
   std::vector<Handle> now;

@@ -33,6 +33,7 @@ class Input {
   bool contextMenu(std::optional<Point> = {});  // without a place: the focused element's, as from the menu key
 
   // From native widgets: fields and NativeObjects.
+  void enteredNative(Point);  // by the mouse, which they hear alone from here on
   void typed(Element& field, std::string text);
   void submitted(Element& field);
   void fieldFocused(Element& field, bool);

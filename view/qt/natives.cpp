@@ -468,6 +468,11 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     case QEvent::ChildPolished:
       if (QObject* child = static_cast<QChildEvent*>(event)->child(); !field && child->isWidgetType()) listen(child);
       return false;
+    case QEvent::Enter: {
+      const QPointF at = surface_.mapFromGlobal(static_cast<QEnterEvent*>(event)->globalPosition());
+      input.enteredNative({at.x(), at.y()});
+      return false;
+    }
     case QEvent::FocusIn:
       if (field) n->editor->finger.brought_focus = static_cast<QFocusEvent*>(event)->reason() == Qt::MouseFocusReason;
       input.fieldFocused(*n->element, true);

@@ -11,6 +11,7 @@
 #include <QPointer>
 #include <QScrollBar>
 #include <QThread>
+#include <QWindow>
 
 #include "tests/view/qt/settle.h"
 #include "view/input.h"
@@ -59,6 +60,26 @@ TEST(Fields, WhatIsTypedGoesToItsFieldAlsoOutOfSight) {
   settle();
   EXPECT_TRUE(window.widget()->rect().contains(low->geometry()));
   EXPECT_EQ(QApplication::focusWidget(), low);
+}
+
+TEST(Fields, AButtonHearsThatTheMouseHasLeaptFromItOntoAField) {
+  Prop<std::string> name;
+  Prop<bool> hovering{false};
+  Window window(VStack({Text("Contents").frame(300, 100).onHover(hovering.bind()), Field(name.bind())}), {400, 300});
+  window.show();
+  settle();
+  QWidget* const surface = window.widget();
+  const auto move = [&](QPoint at) {  // through Qt, which tells those that it enters
+    const QPoint there = surface->mapTo(surface->window(), at);
+    QMouseEvent event(QEvent::MouseMove, there, surface->mapToGlobal(at), Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(surface->window()->windowHandle(), &event);
+    settle();
+  };
+  const QRect field = surface->findChild<QLineEdit*>()->geometry();
+  move({200, field.top() - 50});
+  EXPECT_TRUE(*hovering);
+  move(field.center());
+  EXPECT_FALSE(*hovering);
 }
 
 TEST(Fields, ShortcutsHoldOnKeyboardsWithoutLatinLetters) {
