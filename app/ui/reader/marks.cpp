@@ -58,13 +58,16 @@ View SelectionBar::body() const {
     if (!box) return {};
     const bool inWords = area.w >= words;
     const double above = 26, leastAbove = 56, halfHeight = 22, halfWidth = inWords ? words / 2 : 150;
+    const double shadow = 14;   // which takes the mouse from the page, too
     const double covered = 40;  // of the page, by the slider; lines of vertical text reach down there
     const double wanted = box->y > leastAbove ? box->y - above : box->y + box->h + above;
     const double y = std::min(std::max(wanted, halfHeight), area.h - covered - halfHeight);
     const double x = std::clamp(box->x + box->w / 2, halfWidth, std::max(halfWidth, area.w - halfWidth));
     return selectionBar(model, inWords)
         .frame(2 * halfWidth, 2 * halfHeight)
-        .offset(x - halfWidth, y - halfHeight)
+        .padding(shadow)
+        .onTap([] {})  // a slip beside its buttons is none on the page
+        .offset(x - halfWidth - shadow, y - halfHeight - shadow)
         .transition({.scale = 0.96});
   });
   return bar.animate(easeOut(0.12), box);

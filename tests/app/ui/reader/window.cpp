@@ -207,7 +207,10 @@ TEST_F(ReaderScreen, SelectedTextIsHighlightedWithANote) {
   };
   model->selectionBox = Rect{300, 200, 80, 20};
   page.settle();
-  EXPECT_LT(page.place("Note").y, 200);  // above the text
+  const Rect note = page.place("Note");
+  EXPECT_LT(note.y, 200);  // above the text
+  for (const double beside : {-6, -20}) page.click({note.x + 5, note.y + beside});
+  EXPECT_TRUE(*model->chromeVisible) << "a slip beside its buttons is none on the page";
   page.key("Ctrl+Shift+N");
   settle();
   EXPECT_FALSE(page.has("Highlight in blue"));
