@@ -37,7 +37,11 @@ static constexpr model::BookSort newest{model::SortKey::added, false};
 Browse::Browse(LibraryModel& library) : library_(library), typing_(library.surroundings.after) {
   using namespace std::chrono_literals;
   restore();
-  query.react([this] { typing_.start(100ms, [this] { library_.reload(LibraryModel::bookList); }); });
+  query.react([this] {
+    // That the search has found nothing doesn't mean that the place is empty.
+    if (query.peek().empty() && books.peek().empty()) isLoading = true;
+    typing_.start(100ms, [this] { library_.reload(LibraryModel::bookList); });
+  });
   layout.react([this] { keep(); });
   sort.react([this] {
     glances_ &= sort.peek() == newest;

@@ -46,6 +46,17 @@ TEST_F(DetailTest, AnEmptyListSaysWhy) {
   }
 }
 
+TEST_F(DetailTest, AfterASearchInVainTheLibraryNeverSeemsEmpty) {
+  library.browse.query = "zzz";
+  rest();
+  EXPECT_TRUE(page.text().contains("No Results for “zzz”"));
+  library.browse.query = "";
+  page.settle();
+  EXPECT_FALSE(page.text().contains("Your library starts here")) << "before its books are listed again";
+  rest();
+  EXPECT_FALSE(library.browse.books->empty() || library.browse.isLoading);
+}
+
 TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   library.navigation.selection = {SidebarItem::collection, "Study"};
   page.type("Search", "winter");
