@@ -16,6 +16,7 @@
 #include "view/qt/floating.h"
 #include "view/qt/menus.h"
 #include "view/qt/painter.h"
+#include "view/qt/speech.h"
 #include "view/qt/text.h"
 #include "view/qt/veil.h"
 #include "view/theme.h"
@@ -294,6 +295,7 @@ Natives::Native& Natives::nativeFor(Element& e) {
   Native& n = natives_.emplace_back(Native{.element = &e, .widget = &editor->widget(), .editor = editor});
   editor->listen(this, [this, &n] { typed(n); }, [this, &n] { selected(n); });
   listen(n.widget);
+  surface_.speech().changed();  // names it, before it has the keys
   return n;
 }
 
