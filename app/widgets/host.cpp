@@ -24,6 +24,7 @@ namespace {
 constexpr int gap = 24;                            // two small widgets and a medium one end together
 constexpr std::uint64_t longestWait = 86'400'000;  // milliseconds; a timer holds few days
 constexpr int busPatience = 1000;                  // milliseconds
+constexpr view::Point nowhere{-1e6, -1e6};         // on no screen: the next session on X11 looks where there is room
 const QString login = "org.freedesktop.login1", loginPath = "/org/freedesktop/login1",
               properties = "org.freedesktop.DBus.Properties";
 
@@ -99,8 +100,10 @@ class DesktopHost final : public QObject, public WidgetHost {
     widget.setAttribute(Qt::WA_ShowWithoutActivating);
     // That is no "Remove": some desktops close all windows at the session's end, and the next one shows them again.
     window->onClose([this, number] { close(number); });
-    if (!QGuiApplication::platformName().startsWith("wayland")) {  // where no program places or lowers its windows
-      widget.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint);
+    const bool isPlaced = !QGuiApplication::platformName().startsWith("wayland");  // there only the desktop does that
+    if (isPlaced) {
+      widget.setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint);
+      view::keepOffTaskbar(widget);
       view::letShineThrough(widget, 0);  // at its round corners
       if (!widget.testAttribute(Qt::WA_TranslucentBackground)) {
         // Where nothing shines through they are cut off, if with jags.
@@ -113,7 +116,7 @@ class DesktopHost final : public QObject, public WidgetHost {
     }
     widget.show();
     windows_[number] = std::move(window);
-    return pointOf(widget.pos());
+    return isPlaced ? pointOf(widget.pos()) : nowhere;
   }
 
   void close(int number) override {

@@ -60,6 +60,26 @@ class OwnShadow final : public QObject {
   }
 };
 
+// Qt adds to what stands there when it shows the window.
+class OffTaskbar final : public QObject {
+ public:
+  using QObject::QObject;
+
+ private:
+  bool eventFilter(QObject* object, QEvent* e) override {
+    if (e->type() != QEvent::Show) return false;
+    const xcb_atom_t states[] = {atomOf(x11(), "_NET_WM_STATE_SKIP_TASKBAR"),
+                                 atomOf(x11(), "_NET_WM_STATE_SKIP_PAGER")};
+    xcb_change_property(x11(), XCB_PROP_MODE_REPLACE, xcb_window_t(static_cast<QWidget*>(object)->internalWinId()),
+                        atomOf(x11(), "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, 2, states);
+    return false;
+  }
+};
+
+void keepOffTaskbar(QWidget& window) {
+  if (x11()) window.installEventFilter(new OffTaskbar(&window));
+}
+
 // Holds them until Qt knows of the focus, and gives them then.
 class EarlyKeys final : public QObject {
  public:

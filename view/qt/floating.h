@@ -14,6 +14,9 @@ int floatingMargin();  // around the card, within its window: room for the shado
 
 // Before the window shows for the first time. `shadow`: how far the one that it paints itself reaches.
 void letShineThrough(QWidget&, int shadow = shadow_reach);
+// For one that always stays there, on X11. A Qt::Tool is in no taskbar either, but KWin hides those of a program that
+// doesn't have the focus.
+void keepOffTaskbar(QWidget& window);
 // KWin gives a popup the focus only with the first key, and Qt hears of it after that key. Had the key closed the popup
 // by then, Qt would take the program for left and close all other popups: the next menu, or what the menu belongs to.
 void holdEarlyKeys(QWidget& popup);
