@@ -62,6 +62,8 @@ SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
 
 SurfaceWidget::~SurfaceWidget() {
   tree_ = nullptr;  // it has gone before
+  // Or Qt would ask Wayland to bring it to the front as it loses the keys, and GNOME's mouse would wait for that.
+  if (kind_ == SurfaceKind::window) hide();
   if (!veil_) return;
   veil_->lift();
   static_cast<SurfaceWidget*>(window())->semanticsChanged(nullptr);

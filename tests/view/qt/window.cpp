@@ -314,6 +314,21 @@ TEST(Window, ASheetHasItsOwnSizeAndColours) {
   EXPECT_EQ(sheet->grab().toImage().pixel(20, 20), 0xFFF4ECD8);
 }
 
+// After each quit, GNOME's mouse showed for 15 seconds that the program was starting.
+TEST(Window, IsOutOfSightBeforeItLosesTheKeysForGood) {
+  auto window = std::make_unique<Window>(Text("Contents"));
+  window->show();
+  settle();
+  const QWindow* const handle = window->widget()->windowHandle();
+  int lost = 0, in_sight = 0;
+  const auto listening =
+      QObject::connect(handle, &QWindow::focusObjectChanged, [&] { ++lost, in_sight += handle->isVisible(); });
+  window.reset();
+  QObject::disconnect(listening);
+  EXPECT_GT(lost, 0);
+  EXPECT_EQ(in_sight, 0);
+}
+
 TEST(Window, ATooltipOfADarkBookIsDark) {
   Theme dark;
   dark.roles[int(ColorRole::surface)] = {0x141311, 1};
