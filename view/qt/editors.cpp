@@ -281,6 +281,14 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
     if (below > 0)
       verticalScrollBar()->setValue(verticalScrollBar()->value() + int(std::ceil(below / cursor.height())));
   }
+  // Scrolls while the mouse is held outside the field. Text that is dragged out takes the mouse's release, which may
+  // not come back: Qt then began the same drag again and again, and nothing else heard the mouse.
+  void timerEvent(QTimerEvent* e) override {
+    if (QGuiApplication::mouseButtons()) return QPlainTextEdit::timerEvent(e);
+    QMouseEvent release(QEvent::MouseButtonRelease, QPointF(), QPointF(), QPointF(), Qt::NoButton, Qt::NoButton,
+                        Qt::NoModifier);
+    mouseReleaseEvent(&release);  // ends the timer
+  }
   void resizeEvent(QResizeEvent* e) override {
     QPlainTextEdit::resizeEvent(e);
     verticalScrollBar()->setValue(0);  // it had moved before it grew

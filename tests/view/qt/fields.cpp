@@ -352,6 +352,31 @@ TEST(Fields, NoBreakSpacesStayWhenOneLetterIsTyped) {
   EXPECT_EQ(*text, "« Où ? »\n10 000 €x");
 }
 
+TEST(Fields, TextThatIsDraggedOutOfAFieldIsDraggedOnce) {
+  Prop<std::string> note{"Call me Ishmael."};
+  Window window(Field(note.bind(), {.from = 3, .to = 3}).frame(300, Ideal), {400, 300});
+  window.show();
+  settle();
+  auto& edit = *window.widget()->findChild<QPlainTextEdit*>();
+  edit.selectAll();
+  struct Drags : QObject {
+    int count = 0;
+    bool eventFilter(QObject*, QEvent* e) override {
+      count += e->type() == QEvent::ChildAdded;
+      return false;
+    }
+  } drags;
+  edit.viewport()->installEventFilter(&drags);
+  // The drag takes the mouse, whose release may never come back to the field.
+  for (const auto& [type, at] : {std::pair(QEvent::MouseButtonPress, QPoint(20, 5)), {QEvent::MouseMove, {20, -40}}}) {
+    QMouseEvent event(type, at, edit.viewport()->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(edit.viewport(), &event);
+  }
+  QThread::msleep(150);
+  settle();
+  EXPECT_EQ(drags.count, 1);
+}
+
 TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
   const struct {
     bool is_finger;
