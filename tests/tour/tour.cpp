@@ -636,10 +636,11 @@ Tour& Tour::fits_width() {
 
 Tour& Tour::picture(const std::string& name) {
   for (const bool dark : {true, false}) {
-    app::useTheme(app::QvlTheme::system, app::QvlPalette::standard, dark);
-    until("pictures", [] { return !view::decoding(); });
     QImage seen;
     for (int i = 0; i < 10; ++i) {  // until nothing moves; a spinner never rests
+      // Each time: shortly after the start the program may hear from the desktop that it is light.
+      app::useTheme(app::QvlTheme::system, app::QvlPalette::standard, dark);
+      until("pictures", [] { return !view::decoding(); });
       pass(150ms);
       if (const QImage before = std::exchange(seen, photograph()); before == seen) break;
     }
