@@ -62,8 +62,6 @@ SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
 
 SurfaceWidget::~SurfaceWidget() {
   tree_ = nullptr;  // it has gone before
-  // Or Qt would ask Wayland to bring it to the front as it loses the keys, and GNOME's mouse would wait for that.
-  if (kind_ == SurfaceKind::window) hide();
   if (!veil_) return;
   veil_->lift();
   static_cast<SurfaceWidget*>(window())->semanticsChanged(nullptr);
@@ -569,6 +567,7 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
         dragging.setMimeData(data);
         dragging.setPixmap(under);
         dragging.setHotSpot(hold);
+        const DragPicture shown;
         dragging.exec(Qt::CopyAction);
       },
       Qt::QueuedConnection);

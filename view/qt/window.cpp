@@ -18,7 +18,11 @@ Window::Window(View content, Size size) : widget_(std::make_unique<SurfaceWidget
   widget_->show(*tree_);
 }
 Window::Window(Window&&) noexcept = default;
-Window::~Window() = default;  // the tree goes first
+// In sight, it would ask Wayland for the keys again as its field with them goes, and GNOME's mouse would wait for that.
+Window::~Window() {
+  if (widget_) widget_->hide();
+  tree_.reset();
+}
 
 void Window::show() {
   if (!widget_->focusWidget()) widget_->setFocus();  // or Qt would give it to the first field

@@ -316,9 +316,11 @@ TEST(Window, ASheetHasItsOwnSizeAndColours) {
 
 // After each quit, GNOME's mouse showed for 15 seconds that the program was starting.
 TEST(Window, IsOutOfSightBeforeItLosesTheKeysForGood) {
-  auto window = std::make_unique<Window>(Text("Contents"));
+  Prop<std::string> name;
+  auto window = std::make_unique<Window>(Field(name.bind()));
   window->show();
   settle();
+  window->widget()->findChild<QLineEdit*>()->setFocus();
   const QWindow* const handle = window->widget()->windowHandle();
   int lost = 0, in_sight = 0;
   const auto listening =
