@@ -248,6 +248,21 @@ static void colour(QWidget* widget, const Element& e) {
   if (widget->palette() != palette) widget->setPalette(palette);
 }
 
+// Who is disabled while a form is sent gets the keys back when it was refused, unless they have gone elsewhere. Qt
+// would hand them to the next field.
+void Natives::enable(Native& n, bool on) {
+  if (!on && n.widget->hasFocus()) {
+    surface_.setFocus();
+    n.had_keys = true;
+  }
+  n.widget->setEnabled(on);
+  if (!on || !std::exchange(n.had_keys, false)) return;
+  Element& field = *n.element;
+  field.tree.afterwards(field, [&field] {
+    if (!field.tree.input().focused()) field.tree.input().focus(&field);
+  });
+}
+
 // What the view says now. Its text is taken over only when the view has changed it: "12." stays while it means 12.
 void Natives::describe(Native& n) {
   const Element& e = *n.element;
@@ -256,7 +271,7 @@ void Natives::describe(Native& n) {
   {
     Tree::Scope scope(e);
     font.size = grownLetters(font.size);
-    n.widget->setEnabled(enabled);
+    enable(n, enabled);
   }
   if (const QFont wanted = fontOf(font); n.widget->font() != wanted) n.widget->setFont(wanted);
   colour(n.widget, e);

@@ -33,12 +33,14 @@ class Natives : public QObject {
     std::string described{};   // the text that its view last asked for
     std::optional<TextRange> selection{};
     QWidget* cover = nullptr;  // what is painted above it
+    bool had_keys = false;     // when it was disabled
   };
   Native& nativeFor(Element&);
   Native* find(const QObject* widget);
   Editor* editorOf(const Element&) const;
   void listen(QObject* widget);
   void describe(Native&);
+  void enable(Native&, bool);
   void show(QWidget&, bool);
   void typed(Native&);
   void selected(Native&);

@@ -589,6 +589,22 @@ TEST(Fields, WhatScrollsIntoSightBehindASheetStaysBehindIt) {
   EXPECT_LT(order.indexOf(line), order.indexOf(veil));
 }
 
+TEST(Fields, WhoIsDisabledWhileItIsSentGetsTheKeysBack) {
+  Prop<bool> sends{false};
+  Prop<std::string> name, note;
+  Window window(Later{[&] { return VStack({Field(name.bind()), Field(note.bind())}).disabled(sends); }}, {800, 700});
+  window.show();
+  settle();
+  auto* const field = window.widget()->findChild<QLineEdit*>();
+  field->setFocus();
+  sends = true;
+  settle();
+  EXPECT_EQ(QApplication::focusWidget(), window.widget());
+  sends = false;
+  settle();
+  EXPECT_EQ(QApplication::focusWidget(), field);
+}
+
 TEST(Fields, AFrameLeavesTheMouseToTheText) {
   Prop<std::string> name{"hello world"};
   const View fields[] = {Field(name.bind()), Field(name.bind(), {.search = true}),
