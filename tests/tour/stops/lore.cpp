@@ -31,6 +31,6 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.window("Settings").press("settings-lore-spoilers").window("Quarrendel").wait_for("Up to chapter 4 of 12");
 
   tour.press("lore-change-position").press("Use my reading progress instead").wait_until_gone("book-overview");
-  tour.menu("Reading status: Add to Shelf", "Read").wait_for("You've finished").press("lore-all").press("Back");
-  tour.picture("characters").wait_for("The whole book");
+  tour.menu("Reading status: Add to Shelf", "Read").wait_for("You've finished").wait_for("The whole book");
+  tour.press("lore-all").press("Back").wait_for("lore-all").picture("characters");
 });
