@@ -567,7 +567,6 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
         dragging.setMimeData(data);
         dragging.setPixmap(under);
         dragging.setHotSpot(hold);
-        const DragPicture shown;
         dragging.exec(Qt::CopyAction);
       },
       Qt::QueuedConnection);
