@@ -14,6 +14,8 @@ struct Element;
 extern const Environment<std::optional<Theme>> sheetTheme;
 // That of the icon before a name in a sidebar, which tells whether it is chosen. Labels take it by themselves.
 extern const Environment<Color> sidebarMark;
+// Where a page has colours of its own: what the tracks of its sliders and progress bars are a shade of.
+extern const Environment<Color> trackInk;
 
 // While this stands, `theme()` is what the tree wears, or what stands over an element.
 class Wearing {

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "view/controls/parts.h"
+#include "view/theme.h"
 
 namespace view {
 
@@ -26,20 +27,22 @@ struct SpinnerView {
 };
 View Spinner() { return SpinnerView{}; }
 
+const Environment<Color> trackInk{ColorRole::ink};
+
 View ProgressBar(double part) {
   part = std::isfinite(part) ? std::clamp(part, 0.0, 1.0) : 0;
   struct Bar {
     double part;
     View body() const {
-      const Color tint = nearestTint;
-      return Geometry([part = part, tint](Size size) { return Filled(capsule(), tint).frame(size.w * part, size.h); });
+      const Color tint = nearestTint, ink = trackInk;
+      return Geometry([part = part, tint](Size size) { return Filled(capsule(), tint).frame(size.w * part, size.h); })
+          .background(ink.opacity(0.12), capsule());
     }
     bool operator==(const Bar&) const = default;
   };
   return View(Bar{part})
       .frame(Ideal, 4)
       .limit({.min_w = 20, .ideal_w = 160, .max_w = Unbounded})
-      .background(shade(0.12), capsule())
       .value(std::to_string(int(part * 100 + 0.5)) + "%")
       .role(Role::progress);
 }

@@ -4,6 +4,7 @@
 
 #include "view/controls/parts.h"
 #include "view/input.h"
+#include "view/theme.h"
 
 namespace view {
 
@@ -67,11 +68,11 @@ struct SliderView {
         if (released) released();
       };
     };
-    const Color tint = nearestTint;
+    const Color tint = nearestTint, ink = trackInk;
     constexpr double knob = 18;
-    const View track = Geometry([this, part, tint](Size size) {
+    const View track = Geometry([this, part, tint, ink](Size size) {
       const double room = std::max(1.0, size.w - knob);
-      return ZStack(Leading, {Filled(capsule(), shade(0.14)).frame(size.w, 4),
+      return ZStack(Leading, {Filled(capsule(), ink.opacity(0.14)).frame(size.w, 4),
                               Filled(capsule(), tint).frame(knob / 2 + room * part, 4),
                               Filled(circle(), White)
                                   .frame(knob, knob)

@@ -160,6 +160,7 @@ View ReaderWindow::body() const {
   const Binding<bool> editing{[model] { return bool(*model->editing); }, [model](bool) { model->endEditing(); }};
   return content.fill()
       .color(Color::hex(colours.text))
+      .tint(Color::hex(colours.link))
       .background(Color::hex(colours.background))
       .onKey([model](const KeyPress& key) {
         if (key.key != "Escape" || model->showContents.peek() || model->showSettings.peek() || model->editing.peek())
@@ -173,6 +174,7 @@ View ReaderWindow::body() const {
       .alert(failed,
              [model] { return Alert{.title = "Couldn’t Save the Highlight", .message = model->highlightError}; })
       .alert(asks, [model] { return linkQuestion(*model); })
+      .environment(trackInk, Color::hex(colours.text))
       .environment(sheetTheme, sheetColours(model->settings->theme))
       .onAppear([model] { model->open(); })
       .onDisappear([model] { model->close(); });
