@@ -69,12 +69,12 @@ const tour::Stops stops([](tour::Tour& tour) {
             "فجأة نحن في يوتا (الفصل 8)، ولا أثر لهولمز ولا لواطسون. هل هذا هو الكتاب نفسه الذي بدأته أمس؟")
       .picture("progress")
       .press("Save and Share");
-  tour.wait_until_gone("Update Progress").wait_for("You ").picture("shared");
+  tour.wait_until_gone("Update Progress").wait_for("You are making progress").picture("shared");
 
   tour.select("Books").type("Search", "scarlet").wait_for("Search All Books for").picture("search-offer");
   tour.select("Explore").wait_for("Find any book").picture("explore");
   tour.type("explore-search", "doyle").wait_for("A Study in Scarlet").picture("explore-books");
   tour.type("explore-search", "@mira").wait_for("Mira Okafor").picture("explore-readers");
   tour.select("Books").type("Search", "marner").press("Search All Books").press("Silas Marner");
-  tour.wait_for("People you follow").picture("friends");
+  tour.wait_for("People you follow").resize(1200, 1300).picture("friends");
 });
