@@ -155,10 +155,8 @@ View Scrubber::body() const {
     return FirstThatFits(Axis::horizontal,
                          {HStack({.gap = 12}, {here, message, undo}), HStack({.gap = 12}, {message, undo})});
   };
-  return VStack({.gap = 4}, {isBeside(*model.notice) ? withNotice() : here, Slider("", value, 0, 1, 0, released)
-                                                                                .tint(Color::hex(colours.link))
-                                                                                .label("Position in book")
-                                                                                .value(label)})
+  return VStack({.gap = 4}, {isBeside(*model.notice) ? withNotice() : here,
+                             Slider("", value, 0, 1, 0, released).label("Position in book").value(label)})
       .padding(Horizontal, 16)
       .padding(Vertical, 10);
 }
