@@ -7,7 +7,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.drag(0.3, 0.3, 0.6, 0.36).wait_for("reader-selection-bar").picture("epub-selection");
   tour.press("Note").type("Note", "Poor Miss Bates").picture("epub-note");
   tour.press("Done").wait_until_gone("Done").picture("epub-mark");
-  tour.press("Text and Theme").picture("text-and-theme").key("Escape").press("Close Book");
+  tour.press("Text and Theme").picture("text-and-theme").press("Dark").picture("dark-page").press("Light");
+  tour.key("Escape").press("Close Book");
 
   tour.window("Quarrendel")
       .press("Back")
