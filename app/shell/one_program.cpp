@@ -79,7 +79,7 @@ bool OneProgram::hand_over(const std::vector<std::string>& arguments) {
   for (const std::string& argument : arguments) words.push_back(QByteArray::fromStdString(argument));
   QDataStream message(&inside_->socket);
   message << words << qgetenv(token_of_start);
-  return inside_->socket.state() == QLocalSocket::ConnectedState && inside_->socket.waitForReadyRead(5000);
+  return inside_->socket.state() == QLocalSocket::ConnectedState && inside_->socket.waitForReadyRead(30'000);
 }
 
 }  // namespace shell

@@ -168,6 +168,7 @@ void open_book(const std::filesystem::path& folder) {
   second.start(QString::fromStdString(program_file()),
                {"--data", QString::fromStdString(folder / "library"), QString::fromStdString(book)});
   await([&] { return second.state() == QProcess::NotRunning; });
+  std::cerr << second.readAllStandardError().toStdString();  // a test that ends by itself shows nothing else
   EXPECT_EQ(second.exitCode(), 0);
   EXPECT_EQ(qgetenv("XDG_ACTIVATION_TOKEN"), "of a double click");  // or the window stays behind on Wayland
 }
