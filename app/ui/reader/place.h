@@ -49,7 +49,9 @@ class Trail {
   void follow(const model::ReaderPosition& from, bool isGlance);
   void leaf(const model::ReaderPosition& from);  // by the contents or the slider, on and on
   void cameToChapter();                          // so it was no glance
-  void resume(const model::ReaderPosition& from) { links_ = {{from, false}}; }
+  void resume(const model::ReaderPosition& from) {
+    if (from.percent >= 1) links_ = {{from, false}};  // from the first pages one has read on
+  }
   std::optional<model::ReaderPosition> back();
   void clear() { links_.clear(); }
 

@@ -382,6 +382,23 @@ TEST_F(Reader, TheWayBackOutlastsAClosedBook) {
   EXPECT_FALSE(*reader->notice) << "the reading goes on there";
 }
 
+TEST_F(Reader, WhoBeganInTheMiddleKeepsThePlaceWhileLookingAtTheEnd) {
+  auto reader = open();
+  reader->reported({.spine = 0});
+  reader->open(reader->book.peek()->toc()[1]);
+  reader->reported({.spine = 1});
+  turn(*reader, {.spine = 1, .progression = 0.5});
+  reader->close();
+  loop.run_steps();
+  reader = open();
+  reader->reported({.spine = 1, .progression = 0.5});
+  reader->open(reader->book.peek()->toc()[2]);
+  reader->reported({.spine = 2, .at_end = true});
+  reader->close();
+  loop.run_steps();
+  EXPECT_EQ(saved(), 1u);
+}
+
 TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionDeferred{14s};
