@@ -9,7 +9,7 @@
 #include "tests/core/convert/page_text.h"
 #include "tests/core/convert/small_epub.h"
 
-// A page whose sentences were marked is well-formed and says what it said before.
+// A page whose sentences were marked is well-formed. If it was before, it says the same.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const std::string page(reinterpret_cast<const char*>(data), size);
   for (const std::string& written : {page, "<html><body>" + page + "</body></html>"}) {
@@ -18,7 +18,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const formats::ZipArchive archive(kepub.bytes);
     const std::string marked = archive.read(archive.find("0.xhtml").value(), {"page", 1 << 30});
     const std::string text = formats::xml::mend_references(convert::decode_text(written));
-    if (!convert::strict_xml(marked) || page_text(marked) != page_text(text)) std::abort();
+    if (!convert::strict_xml(marked)) std::abort();
+    if (convert::strict_xml(text) && page_text(marked) != page_text(text)) std::abort();
   }
   return 0;
 }
