@@ -13,6 +13,7 @@
 #include <QThread>
 #include <QWindow>
 
+#include "tests/view/qt/drags.h"
 #include "tests/view/qt/settle.h"
 #include "view/input.h"
 #include "view/qt/window.h"
@@ -359,14 +360,7 @@ TEST(Fields, TextThatIsDraggedOutOfAFieldIsDraggedOnce) {
   settle();
   auto& edit = *window.widget()->findChild<QPlainTextEdit*>();
   edit.selectAll();
-  struct Drags : QObject {
-    int count = 0;
-    bool eventFilter(QObject*, QEvent* e) override {
-      count += e->type() == QEvent::ChildAdded;
-      return false;
-    }
-  } drags;
-  edit.viewport()->installEventFilter(&drags);
+  const Drags drags(*edit.viewport());
   // The drag takes the mouse, whose release may never come back to the field.
   for (const auto& [type, at] : {std::pair(QEvent::MouseButtonPress, QPoint(20, 5)), {QEvent::MouseMove, {20, -40}}}) {
     QMouseEvent event(type, at, edit.viewport()->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
@@ -374,7 +368,7 @@ TEST(Fields, TextThatIsDraggedOutOfAFieldIsDraggedOnce) {
   }
   QThread::msleep(150);
   settle();
-  EXPECT_EQ(drags.count, 1);
+  EXPECT_EQ(drags.begun, 1);
 }
 
 TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {

@@ -19,6 +19,7 @@
 #include <QThread>
 #include <QWindow>
 
+#include "tests/view/qt/drags.h"
 #include "tests/view/qt/settle.h"
 #include "view/input.h"
 #include "view/menu_row.h"
@@ -1102,14 +1103,7 @@ TEST(Window, WhatIsLetGoAtOnceDoesNotHangOnTheMouse) {
   Window window(Text("Emma").fill().drag([] { return Drag{.type = "book", .text = "Emma"}; }), {400, 300});
   window.show();
   settle();
-  struct Drags : QObject {
-    int begun = 0;
-    bool eventFilter(QObject*, QEvent* e) override {
-      begun += e->type() == QEvent::ChildAdded;
-      return false;
-    }
-  } drags;
-  window.widget()->installEventFilter(&drags);
+  const Drags drags(*window.widget());
   const double y = 280;                       // away from the last test's press, whose second click this could be
   for (const bool at_once : {true, false}) {  // as what comes while the program is busy
     for (const auto& [type, x] : {std::pair(QEvent::MouseButtonPress, 100), std::pair(QEvent::MouseMove, 120),
