@@ -34,6 +34,8 @@ static bool isSamePage(const model::ReaderPosition& a, const model::ReaderPositi
   return page(a.locator) == page(b.locator);
 }
 
+static constexpr std::chrono::seconds look{5};  // at a page; else it is only passed
+
 void Trail::follow(const model::ReaderPosition& from, bool isGlance) {
   links_.push_back({from, isGlance});
   is_on_its_way_ = true;
@@ -41,8 +43,10 @@ void Trail::follow(const model::ReaderPosition& from, bool isGlance) {
 }
 
 void Trail::leaf(const model::ReaderPosition& from) {
-  // Who has read on from the first pages comes back to here. Else it is where the reading was left, wherever one looks.
-  if (turned_ > 0 && !links_.empty() && links_.front().from.percent < 1) links_.clear();
+  // It is where the reading was left, wherever one looks. A book that was only opened is left where one stayed; but at
+  // its end there are maps.
+  const bool hasStayed = (turned_ > 0 || seenFor() >= look) && !from.locator.at_end;
+  if (hasStayed && !links_.empty() && !isPlace(links_.front().from)) links_.clear();
   const model::ReaderPosition left = links_.empty() ? from : links_.front().from;
   links_.clear();
   follow(left, false);
@@ -72,17 +76,22 @@ bool Trail::came(const std::optional<model::ReaderPosition>& before, const model
     return true;
   }
   constexpr int longNote = 3;  // pages
+  const bool isGlance = !links_.empty() && links_.back().isGlance;
   // A glossary has many of them. Those of a comic, which have no text, are soon read.
-  const auto isComic = [&] { return isPicture && !links_.back().from.locator.text; };
-  const bool isSearching = !links_.empty() && !links_.back().isGlance && !isComic() && seen < std::chrono::seconds(5);
+  const bool isComic = isPicture && !(links_.empty() ? *before : links_.back().from).locator.text;
+  const bool isSearching = !isGlance && !isComic && seen < look;
   if (isSearching || ++turned_ != longNote) return false;
+  has_begun_ = true;
   links_.clear();
   return true;
 }
 
+// Who begins a chapter from the cover or the title needs no way back. But a thick book has much to read on its first
+// percent.
+bool Trail::isPlace(const model::ReaderPosition& from) const { return from.percent >= 1 || has_begun_; }
+
 const model::ReaderPosition* Trail::offered() const {
-  // Who begins a chapter from the first pages needs none.
-  const bool isNeeded = !links_.empty() && (links_.back().isGlance || links_.back().from.percent >= 1);
+  const bool isNeeded = !links_.empty() && (links_.back().isGlance || isPlace(links_.back().from));
   return isNeeded ? &links_.back().from : nullptr;
 }
 
@@ -94,7 +103,7 @@ Trail::Kept Trail::kept(const std::optional<model::ReaderPosition>& now) const {
   return {glance != links_.end() ? &glance->from
           : now                  ? &*now
                                  : nullptr,
-          glance != links_.begin() ? &links_.front().from : nullptr};
+          glance != links_.begin() && isPlace(links_.front().from) ? &links_.front().from : nullptr};
 }
 
 // Many novels end before their file does, which goes on with other books of the publisher.

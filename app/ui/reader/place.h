@@ -49,9 +49,7 @@ class Trail {
   void follow(const model::ReaderPosition& from, bool isGlance);
   void leaf(const model::ReaderPosition& from);  // by the contents or the slider, on and on
   void cameToChapter();                          // so it was no glance
-  void resume(const model::ReaderPosition& from) {
-    if (from.percent >= 1) links_ = {{from, false}};  // from the first pages one has read on
-  }
+  void resume(const model::ReaderPosition& from) { links_ = {{from, false}}, has_begun_ = true; }
   std::optional<model::ReaderPosition> back();
   void clear() { links_.clear(); }
 
@@ -69,12 +67,14 @@ class Trail {
     model::ReaderPosition from;
     bool isGlance;
   };
+  bool isPlace(const model::ReaderPosition&) const;                      // that somebody wants back
   core::Clock::Time seenFor() const { return clock_.now() - came_at_; }  // the page in sight
 
   const core::Clock& clock_;
   std::vector<Link> links_;     // that were followed, and not yet back
   bool is_on_its_way_ = false;  // to where one leads; else pages are turned
   int turned_ = 0;              // pages, since then
+  bool has_begun_ = false;      // to read; else the book was only opened
   core::Clock::Time came_at_{};
 };
 

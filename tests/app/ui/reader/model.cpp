@@ -336,6 +336,42 @@ TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
   EXPECT_TRUE(fakes.reader.places.at(fakes::id(1)).at_end);
 }
 
+// A new book is begun by the slider or the contents as often as by turning its pages.
+TEST_F(Reader, ThePageOfANewBookWhereOneStayedHasAWayBack) {
+  struct Case {
+    const char* what;
+    std::chrono::seconds turned, looked;  // after each of the first pages, and where the contents led
+    const char* wayBack;
+  };
+  const Case cases[] = {{"nobody has read yet", 1s, 1s, ""},
+                        {"a passage was read", 1s, 6s, "You came from Chapter 2 · 33%"},
+                        {"a thick book was begun", 20s, 1s, "You came from Chapter 1 · 0%"}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    auto reader = open();
+    const auto says = [&] { return *reader->notice ? (*reader->notice)->message() : ""; };
+    reader->reported({.spine = 0});
+    for (const double page : {0.01, 0.02, 0.025}) {
+      computer.clock.advance(c.turned);
+      turn(*reader, {.spine = 0, .progression = page});
+    }
+    for (const std::uint32_t chapter : {1, 2}) {
+      reader->open(reader->book.peek()->toc()[chapter]);
+      reader->reported({.spine = chapter});
+      computer.clock.advance(c.looked);
+    }
+    EXPECT_EQ(says(), c.wayBack);
+    reader->close();
+    loop.run_steps();
+    reader = open();
+    EXPECT_EQ(says(), c.wayBack);
+    reader->close();
+    loop.run_steps();
+    fakes.reader.places.clear();
+    computer.surroundings().preferences.set("reader.wayBack." + fakes::id(1).text(), "");
+  }
+}
+
 // Somebody looks up an earlier chapter, and falls asleep over it.
 TEST_F(Reader, TheWayBackOutlastsAClosedBook) {
   auto reader = open();
