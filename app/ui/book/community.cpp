@@ -38,15 +38,16 @@ struct ReviewList {
 
 struct Community {
   SocialPage page;
+  std::string told;
   bool operator==(const Community&) const = default;
 
   View content() const {
     const View friends = FriendsOnWork(page->social.library, page->workID);
     if (*page->summary)
       return Group({RatingHistogram(**page->summary), friends, View(ReviewList{page}).id(WorkPageModel::top)});
-    const View failure = If(*page->failed, [this](const core::CoreError& error) {
-      return LoadFailure(readable(error), [page = page] { page->load(); });
-    });
+    const std::string why = *page->failed ? readable(**page->failed) : "";
+    const View failure =
+        If(!why.empty() && why != told, [&] { return LoadFailure(why, [page = page] { page->load(); }); });
     return Group({page->isLoading() ? Spinner() : failure, friends});
   }
   View body() const {
@@ -59,9 +60,9 @@ struct Community {
 
 }  // namespace
 
-View CommunitySection(LibraryModel& library, const MaybeWork& work) {
+View CommunitySection(LibraryModel& library, const MaybeWork& work, const std::string& told) {
   const SocialPage page = pageOf(library, work);
-  return If(page, [&] { return VStack({View(Community{page}).id(work->text())}); });
+  return If(page, [&] { return VStack({View(Community{page, told}).id(work->text())}); });
 }
 
 View CommunityMenuItems(LibraryModel& library, const MaybeWork& work, const std::string& title) {
@@ -76,7 +77,7 @@ View CommunityRating(LibraryModel& library, const MaybeWork& work, const std::st
   return HStack({.gap = 4},
                 {Icon("star.fill", IconSize::small).color(QvlColor::accent).silent(),
                  Text(meanText(page->summary->mean_half_stars)).weight(Weight::semibold).color(QvlColor::ink).fixed(),
-                 Text("(" + std::to_string(page->summary->count) + ")" + (facts.empty() ? "" : "  ·  ") + facts)});
+                 Text("(" + core::grouped(page->summary->count) + ")" + (facts.empty() ? "" : "  ·  ") + facts)});
 }
 
 Binding<std::string> scrollToReview(LibraryModel& library, const MaybeWork& work, const Binding<std::string>& page) {

@@ -10,7 +10,8 @@ namespace app {
 using MaybeWork = std::optional<core::Id>;
 
 // community.cpp
-View CommunitySection(LibraryModel&, const MaybeWork&);  // loads what the others show too
+// Loads what the others show too. `told` is a failure that the page shows already.
+View CommunitySection(LibraryModel&, const MaybeWork&, const std::string& told = {});
 View CommunityMenuItems(LibraryModel&, const MaybeWork&, const std::string& title);
 View CommunityRating(LibraryModel&, const MaybeWork&, const std::string& facts);  // "★ 3.5 (12)  ·  1887", or the facts
 void reloadCommunity(LibraryModel&, const MaybeWork&);

@@ -47,6 +47,11 @@ View actions(CatalogWorkModel& page, const PageSubject& subject, bool wide) {
                      If(more, [&] { return HStack({.gap = 12}, {rating, more}); }));
 }
 
+void reload(CatalogWorkModel& page) {
+  page.load();
+  if (!*page.isUnknown) reloadCommunity(page.library, page.workID);
+}
+
 Views content(CatalogWorkModel& page, bool wide) {
   const model::CatalogWork work = page.work.get().value_or(model::CatalogWork());
   const auto author = work.authors.empty() ? std::nullopt : std::optional(work.authors.front());
@@ -63,9 +68,8 @@ Views content(CatalogWorkModel& page, bool wide) {
   const PageSubject subject{page.workID, {}, page.title(), work.authors};
   const View cover = HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide);
   const View heading = HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids);
-  const View failure = If(*page.failed, [&](const core::CoreError& error) {
-    return LoadFailure(readable(error), [&page] { page.load(); });
-  });
+  const std::string why = *page.failed ? readable(**page.failed) : "";
+  const View failure = If(!why.empty(), [&] { return LoadFailure(why, [&page] { reload(page); }); });
   const View reads = PageReads(page.library, subject);
   const Limits column{.max_w = QvlTokens::readingWidth, .align = Leading};
   if (*page.isUnknown) return {PageHero(wide, cover, {heading, failure}), reads.limit(column)};
@@ -79,7 +83,7 @@ Views content(CatalogWorkModel& page, bool wide) {
       VStack({.gap = 48, .align = Leading},
              {BookAbout{page.library, page.workID, about(work)}, reads, series,
               LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
-              CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
+              CommunitySection(page.library, page.workID, why), WorkClubsSection(page.library, page.workID)})
           .limit(column)};
 }
 
@@ -103,10 +107,7 @@ class WorkPage final : public Page {
       if (!library.navigation.phone) library.browse.selectedBooks = Ids();  // no other book's details stand beside it
     });
   }
-  void refresh() override {
-    model_->load();
-    if (!*model_->isUnknown) reloadCommunity(model_->library, model_->workID);
-  }
+  void refresh() override { reload(*model_); }
   View tools() override {
     if (!model_->library.clients.social || *model_->isUnknown) return {};
     const auto authors = *model_->work ? model_->work->authors : std::vector<std::string>();
