@@ -127,6 +127,7 @@ static std::optional<size_t> gap(const Rank& rank, const ListContext& c) {
 }
 
 static void pick(Element& list, const ListContext& c, const std::string& id, unsigned modifiers) {
+  c.mouse->picked = id;
   const Rank all(list);
   if (const auto at = all.find(id, c.mouse->last)) remember(all, c, *at);
   if (c.many && modifiers & Shift) {
@@ -249,7 +250,7 @@ View selectableList(const View& scroll, const ListOf& list) {
   if (!list->selection.bound()) return marked;
   const Binding<bool> has_focus{[list] { return list->focus.get() != ListContext::none; },
                                 [list](bool on) { focused(*Tree::running(), *list, on); }};
-  const View selects =
+  View selects =
       add(marked, FocusAttribute{.focusable = true, .focused = has_focus, .alone = true})
           .onKey([list](const KeyPress& press) { return key(*Tree::running(), *list, press); })
           .onPointer([list](const PointerEvent& event) {
@@ -257,6 +258,11 @@ View selectableList(const View& scroll, const ListOf& list) {
               list->selection.set({});
             return false;
           });
+  if (list->options.sidebar)  // shows also where another way has led to, but moves nothing under the mouse
+    selects = selects.onChange(list->selected, [list] {
+      const std::string picked = std::exchange(list->mouse->picked, {});
+      if (!list->selected.empty() && !list->selected.contains(picked)) show(*Tree::running(), *list->selected.begin());
+    });
   if (!list->options.menu || !list->many) return selects;  // a click beside the rows leaves the one row selected
   return selects.contextMenu(Later{[list] {
     const Ids selected = list->selection.get();

@@ -17,7 +17,7 @@ struct ListContext {
 
   struct Mouse {  // from a press to its click, during which the list may be evaluated again
     unsigned modifiers = NoModifier;
-    std::string dragged{};
+    std::string dragged{}, picked{};
     size_t last = 0;                // place of the row that was used last: it is looked for from there,
     std::string before{}, after{};  // and between these if it has gone
   };

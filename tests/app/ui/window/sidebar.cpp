@@ -85,6 +85,16 @@ TEST_F(SidebarTest, AKeyMayComeBeforeAShorterListIsDrawn) {
   EXPECT_EQ(library->navigation.selection, here);
 }
 
+TEST_F(SidebarTest, ShowsThePlaceToWhichAnotherWayLeads) {
+  for (int i = 0; i < 40; ++i)
+    fakes.library.shelves.push_back({fakes::id(100 + i), "Shelf " + std::to_string(i), "clouds", {}});
+  Probe sidebar = open();
+  EXPECT_GT(sidebar.find("Shelf 39").place.y, 700);
+  library->navigation.goTo({SidebarItem::shelf, fakes::id(139).text()});
+  sidebar.settle();
+  EXPECT_LT(sidebar.find("Shelf 39").place.y, 700);
+}
+
 TEST_F(SidebarTest, AFoldedSectionStaysSo) {
   open().press("Authors");
   Probe next = open();
