@@ -33,7 +33,7 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
             return Result<Highlights>(std::unexpect, core::CoreError::cancelled());
           },
           [this](Result<Highlights> found) {
-            isListed = true;
+            isListed = true, isSifting = false;
             found ? setItems(std::move(*found)) : failed(found.error());
             if (!selected()) selectedID = "";
           }),
@@ -52,9 +52,8 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
     setItems({});
     list();
   });
-  search.react([this] { list(); });
-  notesOnly.react([this] { list(); });
-  colour.react([this] { list(); });
+  const auto sift = [this] { isSifting = true, list(); };
+  search.react(sift), notesOnly.react(sift), colour.react(sift);
   adding.react([this] {
     passage_keeper_.reset();
     draft = Draft{.book = scope.peek().bookId()};

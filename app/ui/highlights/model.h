@@ -44,8 +44,9 @@ class HighlightsModel final : public AccountModel {
   Prop<std::optional<std::string>> colour{};
   Prop<Order> order{Order::automatic};  // by `setOrder`
 
-  Prop<Highlights> items{};    // written with `edit`, so that nobody compares long lists
-  Prop<bool> isListed{false};  // false: the first list of this scope is on its way
+  Prop<Highlights> items{};     // written with `edit`, so that nobody compares long lists
+  Prop<bool> isListed{false};   // false: the first list of this scope is on its way
+  Prop<bool> isSifting{false};  // that of another search or filter is
   Prop<std::string> selectedID{};
 
   // The list is read only while somebody shows it: until the returned function is called.

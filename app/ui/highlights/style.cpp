@@ -126,6 +126,7 @@ View HighlightsNoMatch(HighlightsModel& model) {
                         model.show(HighlightScope{});  // with what was typed
                       }));
   }
+  if (model.isSifting) return Spacer();  // that the last search found nothing doesn't mean that nothing is here
   const auto showAll = [&model] {
     return Button("Show All", [&model] {
       model.notesOnly = false;

@@ -25,15 +25,16 @@ void Palette::search() {
   opens_.reset();
   chosen = 0;
   const std::string words(core::trim(text.peek()));
-  isSearching = !words.empty();
-  if (words.empty()) return books.set({});
-  job_.run(library_.clients.core->search(words, mostBooks), [this](core::Result<Browse::Books> found) {
+  if (words.empty()) return answered.set({}), books.set({});
+  job_.run(library_.clients.core->search(words, mostBooks), [this, words](core::Result<Browse::Books> found) {
     if (!found && found.error().is_cancelled()) return;
-    isSearching = false;
+    answered = words;
     books = found ? std::move(*found) : Browse::Books();
     if (const auto number = std::exchange(opens_, {})) openBook(*number);
   });
 }
+
+bool Palette::isSearching() const { return answered.peek() != core::trim(text.peek()); }
 
 void Palette::run(Action command) {
   shown = false;
@@ -41,7 +42,7 @@ void Palette::run(Action command) {
 }
 
 void Palette::openBook(std::size_t number) {
-  if (isSearching.peek())
+  if (isSearching())
     opens_ = number;
   else if (number < books.peek().size())
     run([this, book = books.peek()[number].id] { library_.navigation.openBook(book); });
@@ -176,8 +177,9 @@ struct Matches {
       return true;
     };
     const View list = Scroll(Axis::vertical, LazyList(0, rows).padding(8), {.to = seen.bind(), .toward = AllSides});
-    const View none =
-        Text(palette.isSearching ? "" : "No command or book matches.").color(QvlColor::inkSecondary).live();
+    // Said of the last text it stands until the next one has its answer, so that it isn't read out at each key.
+    const bool hasNone = !palette.answered->empty() && commands->matching(*palette.answered).empty();
+    const View none = Text(hasNone ? "No command or book matches." : "").color(QvlColor::inkSecondary).live();
     return VStack({.gap = 0},
                   {Text("").frame(0, 0).label("Commands").heading(),  // what a screen reader calls the sheet
                    Field(palette.text.bind(), {.hint = "Type a command", .plain = true, .submit = submit})

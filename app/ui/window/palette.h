@@ -22,14 +22,15 @@ class Palette final : public AccountModel {
   Prop<bool> shown{false};
   Prop<std::string> text{};
   Prop<std::vector<model::BookSummary>> books{};  // of an earlier text while the search runs
-  Prop<bool> isSearching{false};
-  Prop<std::size_t> chosen{0};  // the row that Return takes
+  Prop<std::string> answered{};                   // what they were found by
+  Prop<std::size_t> chosen{0};                    // the row that Return takes
 
   void run(Action command);           // after closing
   void openBook(std::size_t number);  // of the present text, so perhaps only when its search has ended
 
  private:
   void search();
+  bool isSearching() const;
 
   LibraryModel& library_;
   std::optional<std::size_t> opens_;

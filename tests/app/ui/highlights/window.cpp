@@ -178,6 +178,7 @@ TEST_F(HighlightsWindow, AnEmptyListOffersToTakeItsFiltersAwayOnlyWhenItHasSome)
   model.colour = "purple";
   rest();
   page.press("Show All");
+  EXPECT_FALSE(page.has("No highlights here"));  // nor is it heard
   rest();
   EXPECT_EQ(model.items->size(), 5u);
 }

@@ -127,6 +127,10 @@ TEST_F(PaletteTest, ArrowsMoveTheRowThatReturnTakes) {
   EXPECT_EQ(chosen(), found[0]);
   type("nothing like it");
   EXPECT_TRUE(window.sheet().has("No command or book matches."));
+  fakes.library.hold("search");
+  type("nothing like it at all");
+  EXPECT_TRUE(window.sheet().has("No command or book matches."));  // or it would be read out at each key
+  fakes.library.release("search");
   type("");
   for (int i = 0; i < 15; ++i) window.sheet().key("Down");  // also into sight
   EXPECT_EQ(chosen(), "Sign Out");
