@@ -298,8 +298,10 @@ TEST(Program, SaysThatALibraryWasDamagedWhenTheSignInMeetsIt) {
 }
 
 TEST(Program, EndsAlthoughTheDiskOfAnEReaderHangs) {
-  const auto end = [] {
-    const support::Folder folder;
+  const support::Folder folder;
+  support::Settings variables;
+  variables.set("TMPDIR", folder.path);  // the process that ends leaves its own folder there
+  const auto end = [&] {
     std::atomic<bool> hangs = false;
     local::Hub hub(folder / "readers");
     features::DeviceBackend readers = hub.backend();
