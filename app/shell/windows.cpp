@@ -166,7 +166,7 @@ struct Windows::Inside {
       const auto& place = reader.model->position.peek();
       const auto& book = reader.model->book.peek();
       if (!book || !place || std::exchange(reader.seen, place->label) == place->label) continue;
-      reader.model->saveNow();
+      if (!reader.model->saveNow()) continue;
       saving.run(book->flush(), [this](const auto&) {  // which comes after that
         if (library()) library()->sync.background(std::chrono::seconds(3), [] {});
       });

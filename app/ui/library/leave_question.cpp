@@ -16,16 +16,19 @@ void LeaveQuestion::answer(bool discards) {
 
 void LeaveQuestion::leave(std::function<void(bool)> then) {
   left_.clear();
+  has_stayed_ = false;
   askAgain(std::move(then));
 }
 
 void LeaveQuestion::askAgain(std::function<void(bool)> then) {
   end(false);
+  if (has_stayed_) return then(false);
   leaving_ = std::move(then);
   goOn();
 }
 
 void LeaveQuestion::stay() {
+  has_stayed_ = true;
   answer(false);
   end(false);
 }

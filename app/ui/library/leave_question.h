@@ -54,6 +54,7 @@ class LeaveQuestion final : public AccountModel {
   LibraryModel& library_;
   std::deque<Look> texts_, work_;
   std::function<void(bool)> leaving_, then_;
+  bool has_stayed_ = false;  // though the rest is still being sent
   const Look* asked_ = nullptr;
   std::set<const Look*> left_;  // that the reader doesn't wait for
   view::Follower changes_{[this] { soon(); }};

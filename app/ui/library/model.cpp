@@ -234,7 +234,9 @@ void LibraryModel::send(Action sent) {
   surroundings.after(sendTime, [waiting, alive = weak_from_this()] {
     if (!alive.expired()) waiting->end();
   });
-  for (const auto& [book, reader] : readers_) reader->saveNow();
+  for (const auto& [id, reader] : readers_)
+    if (reader->saveNow())  // the flush comes after that
+      storing_.run(reader->book.peek()->flush(), [stored = sender()](const auto&) { stored(); });
   if (account.isReady()) {  // else it would fail, or go out in another reader's name
     for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->send(sender());
     wishes.sendAll(sender());
@@ -246,11 +248,12 @@ void LibraryModel::send(Action sent) {
 void LibraryModel::leave(std::function<void(bool)> then) {
   save([this, then = std::move(then)](bool mayLeave) {
     if (!mayLeave) return then(false);
-    closeReaders([this, then] {
-      send([this, then] {
-        get<LeaveQuestion>().askAgain([this, then](bool mayLeave) {
-          if (mayLeave) forgetDrafts(*this);  // also what has arrived only now
-          then(mayLeave);
+    send([this, then] {
+      get<LeaveQuestion>().askAgain([this, then](bool mayLeave) {
+        if (!mayLeave) return then(false);
+        closeReaders([this, then] {
+          forgetDrafts(*this);  // also what has arrived only now
+          then(true);
         });
       });
     });

@@ -119,7 +119,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void save(std::function<void(bool mayLeave)>);  // what was typed, or asks about it
   // Places in open books, removals and wishes that are held back, and then all edits; for `sendTime` at most.
   void send(Action sent);
-  // Before sign-out and quit: saves, closes readers, sends.
+  // Before sign-out and quit: saves, sends, and closes the books once it is certain.
   void leave(std::function<void(bool mayLeave)>);
 
   // By the program, as the sign-in begins and ends:
@@ -139,7 +139,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   std::map<const void*, AccountModel*> by_kind_;
   core::Feed<model::LiveEvent> events_;
   core::Feed<model::LiveEvent>::Listening listening_;
-  Job reload_;
+  Job reload_, storing_;
 };
 
 }  // namespace app

@@ -395,10 +395,12 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
   }
 }
 
-void ReaderModel::saveNow() {
-  if (!book.peek() || isClosed.peek() || !keeper_.isReading()) return;
+bool ReaderModel::saveNow() {
+  if (!book.peek() || !keeper_.isReading()) return false;
+  if (isClosed.peek()) return true;  // it is being stored
   saving_.cancel();
   save(true);
+  return true;
 }
 
 // --- The notice

@@ -108,7 +108,7 @@ class ReaderModel {
   void pdfLoaded(std::uint32_t pages);
   void pdfTextsLoaded(std::vector<std::string>);
   void reported(const model::PagePosition&, bool isWhole = true);  // else its text is still to come
-  void saveNow();
+  bool saveNow();                                                  // false: nobody reads here, so no place is stored
   void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
   // By a click on a page of a PDF. They move it, so they wait whether a second click selects a word there.
   void callControls(bool isCalled);

@@ -203,6 +203,38 @@ TEST_F(Leaving, ANoteThatAnOpenBookCannotStoreIsAskedAbout) {
   }
 }
 
+TEST_F(Leaving, BooksStayOpenUntilNothingKeepsTheReaderHere) {
+  fakes.core.pending.queued = 1;
+  const auto reader = library.reader(fakes::id(1));
+  reader->open(), rest();
+  const auto quit = [&](const char* held, const Action& meanwhile) {
+    std::optional<bool> mayLeave;
+    fakes.library.hold(held);
+    root.quit([&](bool may) { mayLeave = may; }), rest();
+    EXPECT_FALSE(mayLeave);
+    meanwhile(), rest();
+    fakes.library.release(held);
+    loop.until([&] { return mayLeave || root.isAsking(); });
+    computer.wait(LibraryModel::sendTime), rest();
+    if (window.hasSheet()) window.sheet().press("Keep Editing"), rest();
+    return mayLeave;
+  };
+  EXPECT_EQ(quit("backgroundSync", [&] { texts().front().write(); }), false);
+  EXPECT_FALSE(reader->isClosed);
+  get<Lists>().editor = nullptr;
+  EXPECT_EQ(quit("backgroundSync", [&] { root.stay(); }), false) << "a file was opened";
+  EXPECT_FALSE(reader->isClosed);
+
+  reader->next(), reader->reported({.spine = 1});
+  const int sent = fakes.library.asked("backgroundSync");
+  const auto isWaiting = [&] {
+    EXPECT_EQ(fakes.library.asked("backgroundSync"), sent) << "the last page would be late";
+  };
+  EXPECT_EQ(quit("flush", isWaiting), true);
+  EXPECT_EQ(fakes.library.asked("backgroundSync"), sent + 1);
+  EXPECT_TRUE(reader->isClosed);
+}
+
 TEST_F(Leaving, ANoteInAnOpenBookCanBeWrittenWhileItAsks) {
   fakes.library.errors.clear();
   const auto reader = library.reader(fakes::id(1));
