@@ -542,7 +542,8 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
         QCoreApplication::sendEvent(object, &there);
         return true;
       }
-      surface_.turn();  // with some input methods a key also ends a word, and the view must hear of that first
+      // With some input methods a key also ends a word, and the view must hear of that first.
+      if (surface_.handsOn(*static_cast<QKeyEvent*>(event))) return true;
       n = find(object);
       if (!n || !n->element) return true;
       const bool enter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;

@@ -437,12 +437,24 @@ KeyPress keyPress(const QKeyEvent& e) {
   return press;
 }
 
+// Who types on without a pause, as after Ctrl+F, means the field that only this turn gives the keys.
+bool SurfaceWidget::handsOn(QKeyEvent& key) {
+  const QWidget* const before = QApplication::focusWidget();
+  turn();
+  QWidget* const now = QApplication::focusWidget();
+  const bool is_letter = !key.text().isEmpty() && key.text()[0].isPrint();
+  if (!is_letter || !now || now == before || dynamic_cast<SurfaceWidget*>(now)) return false;
+  QCoreApplication::sendEvent(now, &key);
+  return true;
+}
+
 bool SurfaceWidget::event(QEvent* e) {
-  for (const auto type : {QEvent::KeyPress, QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
-                          QEvent::MouseButtonDblClick, QEvent::TouchBegin, QEvent::TouchEnd, QEvent::Drop})
+  for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+                          QEvent::TouchBegin, QEvent::TouchEnd, QEvent::Drop})
     if (e->type() == type) turn();
   if (e->type() == QEvent::KeyPress) {  // before Qt moves its own focus with Tab
-    keyPressEvent(static_cast<QKeyEvent*>(e));
+    auto& key = *static_cast<QKeyEvent*>(e);
+    if (!handsOn(key)) keyPressEvent(&key);
     return e->isAccepted();
   }
   if (auto* const pad = dynamic_cast<QNativeGestureEvent*>(e); pad && pad->gestureType() == Qt::ZoomNativeGesture) {

@@ -43,6 +43,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   // At once if something has changed. What is pressed meets the views as the models are now: they read their rows from
   // these by number.
   void turn();
+  bool handsOn(QKeyEvent&);  // after a turn: whether the key was meant for another field
 
   // Surface
   Typesetter& typesetter() override;

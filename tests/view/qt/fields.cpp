@@ -63,6 +63,43 @@ TEST(Fields, WhatIsTypedGoesToItsFieldAlsoOutOfSight) {
   EXPECT_EQ(QApplication::focusWidget(), low);
 }
 
+TEST(Fields, TheFirstLetterAfterAShortcutGoesToTheFieldThatItOpens) {
+  struct Library {
+    Prop<std::string> sought, command;
+    Prop<int> wanted{0};
+    Prop<bool> commands{false};
+    int played = 0;
+  } library;
+  struct Shown {
+    Library& library;
+    View body() const {
+      return VStack({Button("Play", [] {}).defaultFocus(), Field(library.sought.bind()).focusWhen(library.wanted)})
+          .shortcut("a", [&library = library] { ++library.played; })
+          .shortcut("Ctrl+F", [&library = library] { library.wanted = library.wanted.peek() + 1; })
+          .shortcut("Ctrl+K", [&library = library] { library.commands = true; })
+          .sheet(library.commands.bind(),
+                 [&library = library] { return Field(library.command.bind()).defaultFocus(); });
+    }
+  };
+  Window window(Shown{library}, {400, 300});
+  window.show();
+  settle();
+  const auto type = [](int shortcut) {  // without a pause
+    for (const auto& [key, text, held] :
+         {std::tuple(shortcut, "", Qt::ControlModifier), std::tuple(int(Qt::Key_A), "a", Qt::KeyboardModifier())}) {
+      QKeyEvent event(QEvent::KeyPress, key, held, text);
+      QCoreApplication::sendEvent(QApplication::focusWidget(), &event);
+    }
+    settle();
+  };
+  type(Qt::Key_F);
+  EXPECT_EQ(*library.sought, "a");
+  type(Qt::Key_K);
+  EXPECT_EQ(*library.command, "a");
+  EXPECT_EQ(*library.sought, "a");
+  EXPECT_EQ(library.played, 0);
+}
+
 TEST(Fields, AButtonHearsThatTheMouseHasLeaptFromItOntoAField) {
   Prop<std::string> name;
   Prop<bool> hovering{false};
