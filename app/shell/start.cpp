@@ -8,7 +8,9 @@
 #include <QProcess>
 #include <QScreen>
 #include <QUrl>
+#include <QWidget>
 #include <QWindow>
+#include <cmath>
 #include <cstdlib>
 #include <filesystem>
 #include <future>
@@ -297,6 +299,19 @@ int open(std::vector<std::string> arguments, const service::Configuration& confi
   return all.result();
 }
 
+// When a screen on Wayland gets another scale, Qt 6.4 paints its windows in the old one and tells widgets the new one:
+// an open book's page had another size than its window. This makes Qt tell the window's own, rounded up, so it is only
+// for whole ones.
+static void take_scale_of_windows() {
+  const double scale = qGuiApp->devicePixelRatio();
+  const bool is_old = QT_VERSION < QT_VERSION_CHECK(6, 5, 0);  // newer ones know scales between
+  if (!is_old || !QGuiApplication::platformName().startsWith("wayland") || scale != std::round(scale)) return;
+  constexpr auto name = "QT_WIDGETS_HIGHDPI_DOWNSCALE";
+  qputenv(name, "1");
+  (void)QWidget().devicePixelRatio();  // reads it, once for all
+  qunsetenv(name);                     // which is not for the programs that this one starts
+}
+
 int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
           const features::DeviceBackend& readers, const std::string& update_feed) {
   prepareWebEngine();
@@ -312,6 +327,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
   if (takes_gtk) qputenv("QT_QPA_PLATFORMTHEME", "gtk3");
   QApplication application(count, words);
   if (takes_gtk) qunsetenv("QT_QPA_PLATFORMTHEME");  // which is not for the programs that this one starts
+  take_scale_of_windows();
   // X11 has a token of its own, and a browser that is opened later would take this one for its own.
   if (QGuiApplication::platformName() == "xcb") qunsetenv("XDG_ACTIVATION_TOKEN");
   // On Wayland the keys may come to a dialog that has just closed. Qt takes each window that has them for one with a
