@@ -147,7 +147,7 @@ struct Windows::Inside {
   void remove(const std::string& kind, std::unique_ptr<Window> window) const {
     if (!window) return;  // a second Escape had been waiting
     keep_place(kind, *window);
-    window->widget()->hide();
+    window->hide();
     closed->push_back(std::move(window));
     computer.after({}, [closed = std::weak_ptr(closed)] {
       if (const auto all = closed.lock()) std::exchange(*all, {});
@@ -243,7 +243,7 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
     all.show_places();
   });
   // Who puts the library away reads on, and ends the program with the last book.
-  all.main->onClose([&all] { all.readers.empty() ? all.quit() : all.main->widget()->hide(); });
+  all.main->onClose([&all] { all.readers.empty() ? all.quit() : all.main->hide(); });
 }
 
 Windows::~Windows() = default;

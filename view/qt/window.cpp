@@ -2,6 +2,8 @@
 
 #include <QApplication>
 #include <QImage>
+#include <QSignalBlocker>
+#include <QWindow>
 #include <cmath>
 
 #include "view/layout.h"
@@ -20,7 +22,7 @@ Window::Window(View content, Size size) : widget_(std::make_unique<SurfaceWidget
 Window::Window(Window&&) noexcept = default;
 // In sight, it would ask Wayland for the keys again as its field with them goes, and GNOME's mouse would wait for that.
 Window::~Window() {
-  if (widget_) widget_->hide();
+  if (widget_) hide();
   tree_.reset();
 }
 
@@ -36,6 +38,11 @@ void Window::show() {
   widget_->QWidget::show();
   widget_->raise();
   if (!before) widget_->activateWindow();
+}
+// A book's page tells that it loses the keys while its window is still in sight, with which Qt would ask for them too.
+void Window::hide() {
+  const QSignalBlocker quiet(widget_->windowHandle());
+  widget_->hide();
 }
 void Window::setTitle(const std::string& title) { widget_->setTitle(title); }
 void Window::onClose(Action f) { widget_->closing = std::move(f); }

@@ -26,6 +26,7 @@ class Window {
   Window(Window&&) noexcept;
 
   void show();  // or raises it
+  void hide();
   void setTitle(const std::string&);
   // Runs when the reader closes the window; without one it only hides.
   void onClose(Action);

@@ -332,6 +332,30 @@ TEST(Window, IsOutOfSightBeforeItLosesTheKeysForGood) {
   EXPECT_EQ(in_sight, 0);
 }
 
+// It was so too after a book was closed whose page had the keys: it tells by itself that it loses them.
+TEST(Window, HidesWithoutAWordOfAPageThatLosesTheKeys) {
+  struct Page final : QWidget {
+    using QWidget::QWidget;
+    void focusOutEvent(QFocusEvent*) override {
+      has_lost = true;
+      Q_EMIT window()->windowHandle()->focusObjectChanged(nullptr);
+    }
+    bool has_lost = false;
+  };
+  Window window(Text("Contents"));
+  window.show();
+  settle();
+  Page page(window.widget());
+  page.show();
+  page.setFocus();
+  int heard = 0;
+  const QWindow* const handle = window.widget()->windowHandle();
+  QObject::connect(handle, &QWindow::focusObjectChanged, &page, [&] { ++heard; });
+  window.hide();
+  EXPECT_TRUE(page.has_lost);
+  EXPECT_EQ(heard, 0);
+}
+
 TEST(Window, ATooltipOfADarkBookIsDark) {
   Theme dark;
   dark.roles[int(ColorRole::surface)] = {0x141311, 1};
