@@ -103,8 +103,8 @@ std::string import_headline(const ImportSummary& summary) {
 
 std::string import_progress_line(const ImportSummary& summary) {
   if (summary.rows == 0) return "Reading the file…";
-  return books(summary.published) + " on your shelves so far, " + std::to_string(done_rows(summary)) + " of " +
-         std::to_string(summary.rows) + " rows done.";
+  return books(summary.published) + " on your shelves so far, " + core::grouped(done_rows(summary)) + " of " +
+         core::grouped(summary.rows) + " rows done.";
 }
 
 std::optional<std::string> import_paused_text(const ImportSummary& summary) {
