@@ -128,7 +128,9 @@ static void darkenDialogs(bool dark) {
   constexpr const char* name = "gtk-application-prefer-dark-theme";
   if (void* const settings = get()) dark ? set(settings, name, 1, nullptr) : reset(settings, name);
   dlclose(gtk);
-  QApplication::setPalette(dark ? QPalette(QColor(0x32, 0x32, 0x32)) : QPalette());
+  QPalette palette = dark ? QPalette(QColor(0x32, 0x32, 0x32)) : QPalette();
+  if (dark) palette.setColor(QPalette::Disabled, QPalette::WindowText, QColor(0x9a, 0x99, 0x96));  // of those behind
+  QApplication::setPalette(palette);
 }
 
 bool darkDesktop() {
