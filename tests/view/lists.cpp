@@ -207,6 +207,9 @@ TEST(List, AClickBesideTheRowsSelectsNone) {
   Probe page(List(selected.bind(), {Rows(letters(3))}), {400, 400});
   page.press("row 1").swipe("row 2", 60);
   EXPECT_EQ(*selected, Ids{"row 1"}) << "a swipe aside is none beside them";
+  const Rect row = page.place("row 1");
+  page.click({row.x + 50, row.bottom() + 0.5});
+  EXPECT_EQ(*selected, Ids{"row 1"}) << "nor is the line between two";
   page.click({200, 350});
   EXPECT_EQ(*selected, Ids{});
 }

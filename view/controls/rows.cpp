@@ -240,9 +240,12 @@ static void focused(Element& list, const ListContext& c, bool on) {
 
 // The list hears also of presses on its rows, but for plain clicks.
 static bool isOnRow(Element& list, Point at) {
-  const Element* x = list.tree.input().hit(toCanvas(list, at));
-  while (x && x != &list && !x->find<RowsAttribute>()) x = x->above();
-  return x && x != &list;
+  const auto reaches = [&list](Point there) {
+    const Element* x = list.tree.input().hit(toCanvas(list, there));
+    while (x && x != &list && !x->find<RowsAttribute>()) x = x->above();
+    return x && x != &list;
+  };
+  return reaches(at) || reaches({at.x, at.y + 1});  // between two of them is a line
 }
 
 View selectableList(const View& scroll, const ListOf& list) {
