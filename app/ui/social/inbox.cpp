@@ -83,7 +83,9 @@ struct Inbox final : Place {
   explicit Inbox(LibraryModel& library) : Place(library, "notifications", "") {}
   NotificationsModel& inbox() const { return library.get<NotificationsModel>(); }
 
-  View rows() override { return Row(rowId(), Label("Notifications", "bell"), countIfAny(std::size_t(inbox().badge()))); }
+  View rows() override {
+    return Row(rowId(), Label("Notifications", "bell"), countIfAny(std::size_t(inbox().badge())));
+  }
   std::string title(const std::string&) override { return "Notifications"; }
   View content(const std::string&) override { return NotificationsView{inbox()}; }
   View tools(const std::string&) override {
