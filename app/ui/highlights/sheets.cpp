@@ -116,12 +116,12 @@ struct ImportBar {
                                                 [this] { files.importStatus = std::nullopt; })
                                              .label("Close")
                                              .tooltip("Close");
-    const View rows = ForEach(error_lines(job), [](const std::string& line) {
-      return Text(line).color(QvlColor::inkSecondary).lines(1).selectable();
-    });
-    const View bar =
-        HStack({.align = Top}, {sign.silent(), VStack({.gap = 2, .align = Leading}, {Text(summary(job)).live(), rows}),
-                                Spacer(), end.buttonLook(BorderlessButton)});
+    const std::vector<std::string> errors = error_lines(job);
+    const View rows = ForEach(
+        errors, [](const std::string& line) { return Text(line).color(QvlColor::inkSecondary).lines(1).selectable(); });
+    const View bar = HStack({.align = errors.empty() ? Center : Top},
+                            {sign.silent(), VStack({.gap = 2, .align = Leading}, {Text(summary(job)).live(), rows}),
+                             Spacer(), end.buttonLook(BorderlessButton)});
     return VStack({.gap = 0}, {Divider(), bar.font(Caption).padding(Horizontal, 12).padding(Vertical, 8)})
         .background(QvlColor::paper)
         .tag("highlight-import-status");
