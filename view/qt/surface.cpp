@@ -62,6 +62,8 @@ SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
 
 SurfaceWidget::~SurfaceWidget() {
   tree_ = nullptr;  // it has gone before
+  // A popover tells that it loses the keys, with which Qt would ask Wayland for them, and GNOME's mouse wait for that.
+  if (kind_ == SurfaceKind::popover && windowHandle()) windowHandle()->blockSignals(true);
   if (!veil_) return;
   veil_->lift();
   static_cast<SurfaceWidget*>(window())->semanticsChanged(nullptr);

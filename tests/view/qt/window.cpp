@@ -356,6 +356,21 @@ TEST(Window, HidesWithoutAWordOfAPageThatLosesTheKeys) {
   EXPECT_EQ(heard, 0);
 }
 
+TEST(Window, APopoverGoesWithoutAWordOfItsKeys) {
+  Prop<bool> shown{true};
+  Window window(Text("Aa").popover(shown.bind(), [] { return Text("Size"); }), {400, 300});
+  window.show();
+  settle();
+  const QWidget* const popover = QApplication::activePopupWidget();
+  ASSERT_TRUE(popover && popover->hasFocus());
+  int heard = 0;
+  QObject::connect(popover->windowHandle(), &QWindow::focusObjectChanged, [&] { ++heard; });
+  shown = false;
+  settle();
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  EXPECT_EQ(heard, 0);
+}
+
 TEST(Window, ATooltipOfADarkBookIsDark) {
   Theme dark;
   dark.roles[int(ColorRole::surface)] = {0x141311, 1};
