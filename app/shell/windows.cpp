@@ -332,6 +332,8 @@ void Windows::quit() {
   const auto end = [&all] {
     all.keep_place("main", *all.main);
     if (all.settings) all.keep_place("settings", *all.settings);
+    for (const auto& [book, reader] : all.readers)  // which have closed a moment ago
+      if (reader.window) all.keep_place("reader", *reader.window);
     QApplication::exit();  // `quit` would ask all windows again
   };
   AppModel* const root = all.root.peek();

@@ -384,6 +384,17 @@ TEST(Program, GoesOnWithoutTheLibraryAsLongAsABookIsOpen) {
   EXPECT_EXIT(std::_Exit(read_to_the_end()), testing::ExitedWithCode(0), "");
 }
 
+TEST(Program, KeepsThePlaceOfABookThatIsOpenAtTheEnd) {
+  const auto look_and_quit = [] {
+    const support::Folder folder;
+    const int ended = live(folder, [&](auto&) { key(begin_to_read(folder.path), "Ctrl+Q"); });
+    const std::string kept = core::read_file(folder / "library/preferences", 1 << 20);
+    return ended || !kept.contains("window-reader") ? 1 : 0;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(look_and_quit()), testing::ExitedWithCode(0), "");
+}
+
 TEST(Program, ABookFillsTheScreenOnlyUntilItCloses) {
   const auto read_twice = [] {
     const support::Folder folder;
