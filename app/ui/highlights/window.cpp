@@ -158,12 +158,14 @@ struct Tools {
 }  // namespace
 
 View HighlightsView::body() const {
+  HighlightFiles& files = model.library.get<HighlightFiles>();
   const bool hasNone = *model.counts && model.counts->all == 0 && model.search->empty();
-  return ZStack(
-             {hasNone ? EmptyHighlights([this] { model.library.get<HighlightFiles>().chooseImport(); }) : panes(model)})
-      .fill()
-      .with(HighlightsChrome(model))
-      .task([this] { return model.watch(); });
+  const auto none = [&files] {
+    return EmptyHighlights([&files] { files.chooseImport(); }).disabled(files.isImporting);
+  };
+  return ZStack({hasNone ? none() : panes(model)}).fill().with(HighlightsChrome(model)).task([this] {
+    return model.watch();
+  });
 }
 
 View HighlightsTools(HighlightsModel& model) { return Tools{model}; }
