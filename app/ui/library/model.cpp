@@ -129,7 +129,7 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
     // Turned pages are sent in silence. After the last one, the service may tell more of the story.
     sync.edited(model::Edited::library);
     if (!readers_.empty()) return;
-    if (const Action saved = std::exchange(readers_saved_, {})) saved();
+    for (const Action& saved : std::exchange(readers_saved_, {})) saved();
   };
   const auto changed = [this, alive] {
     if (alive.expired()) return;
@@ -155,10 +155,7 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
 void LibraryModel::closeReaders(Action saved) {
   const auto open = readers_;
   for (const auto& [id, reader] : open) reader->close();
-  if (!readers_.empty())
-    readers_saved_ = std::move(saved);
-  else if (saved)
-    saved();
+  if (saved) readers_.empty() ? saved() : readers_saved_.push_back(std::move(saved));
 }
 
 // --- Leaving

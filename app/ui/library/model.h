@@ -132,7 +132,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void sendWishes(std::function<void(bool)> then);  // or asks about what the service doesn't take
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved
-  Action readers_saved_;
+  std::vector<Action> readers_saved_;
   unsigned dirty_ = 0;  // parts
   bool has_begun_ = false;
   std::vector<std::unique_ptr<AccountModel>> models_;

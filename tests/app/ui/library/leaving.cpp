@@ -235,6 +235,20 @@ TEST_F(Leaving, BooksStayOpenUntilNothingKeepsTheReaderHere) {
   EXPECT_TRUE(reader->isClosed);
 }
 
+TEST_F(Leaving, WhoSignsOutAndThenQuitsIsSignedOut) {
+  const auto reader = library.reader(fakes::id(1));
+  reader->open(), rest();
+  reader->next(), reader->reported({.spine = 1}), rest();
+  fakes.library.hold("savePosition");  // by a slow disk
+  root.signOut(), rest();
+  std::optional<bool> mayQuit;
+  root.quit([&](bool may) { mayQuit = may; }), rest();
+  EXPECT_FALSE(mayQuit);
+  fakes.library.release("savePosition");
+  loop.until([&] { return mayQuit.has_value(); });
+  EXPECT_FALSE(fakes.core.is_signed_in);
+}
+
 TEST_F(Leaving, ANoteInAnOpenBookCanBeWrittenWhileItAsks) {
   fakes.library.errors.clear();
   const auto reader = library.reader(fakes::id(1));
