@@ -106,6 +106,7 @@ void ReaderModel::resume() {
   if (position.peek()) return show(ReaderNavigation::go, position.peek()->locator);  // the page view was lost
   const model::ResumePlan plan = book.peek()->resume(pageCount.peek()).value_or(model::ResumeAtStart());
   const bool isAtStart = std::holds_alternative<model::ResumeAtStart>(plan);
+  if (!isAtStart) trail_.begin();  // on another day
   model::Locator to = start();
   if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) {
     to = jumped->to.locator;

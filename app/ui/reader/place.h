@@ -49,7 +49,8 @@ class Trail {
   void follow(const model::ReaderPosition& from, bool isGlance);
   void leaf(const model::ReaderPosition& from);  // by the contents or the slider, on and on
   void cameToChapter();                          // so it was no glance
-  void resume(const model::ReaderPosition& from) { links_ = {{from, false}}, has_begun_ = true; }
+  void begin() { has_begun_ = true; }
+  void resume(const model::ReaderPosition& from) { links_ = {{from, false}}, begin(); }
   std::optional<model::ReaderPosition> back();
   void clear() { links_.clear(); }
 

@@ -372,6 +372,20 @@ TEST_F(Reader, ThePageOfANewBookWhereOneStayedHasAWayBack) {
   }
 }
 
+TEST_F(Reader, ThePageWhereAThickBookWasLeftHasAWayBackOnTheNextDay) {
+  auto reader = open();
+  reader->reported({.spine = 0});
+  turn(*reader, {.spine = 0, .progression = 0.02});
+  reader->close();
+  loop.run_steps();
+  reader = open();
+  reader->reported({.spine = 0, .progression = 0.02});
+  reader->scrub(0.7);  // a slip
+  reader->reported({.spine = 2});
+  ASSERT_TRUE(*reader->notice);
+  EXPECT_EQ((*reader->notice)->message(), "You came from Chapter 1 · 0%");
+}
+
 // Somebody looks up an earlier chapter, and falls asleep over it.
 TEST_F(Reader, TheWayBackOutlastsAClosedBook) {
   auto reader = open();
