@@ -16,19 +16,18 @@ void LeaveQuestion::answer(bool discards) {
 
 void LeaveQuestion::leave(std::function<void(bool)> then) {
   left_.clear();
-  has_stayed_ = false;
-  askAgain(std::move(then));
+  askAgain(stays_, std::move(then));
 }
 
-void LeaveQuestion::askAgain(std::function<void(bool)> then) {
+void LeaveQuestion::askAgain(int stays, std::function<void(bool)> then) {
+  if (stays != stays_) return then(false);
   end(false);
-  if (has_stayed_) return then(false);
   leaving_ = std::move(then);
   goOn();
 }
 
 void LeaveQuestion::stay() {
-  has_stayed_ = true;
+  ++stays_;
   answer(false);
   end(false);
 }

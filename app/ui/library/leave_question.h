@@ -35,10 +35,12 @@ class LeaveQuestion final : public AccountModel {
   const Look* addWork(Look look) { return &work_.emplace_back(std::move(look)); }
   // After a sign-in that ended by itself, also while it asks, no form can be reached: texts wait for their reader.
   void leave(std::function<void(bool mayLeave)> then);
-  void askAgain(std::function<void(bool mayLeave)> then);  // about what was typed since, while the rest was sent
+  // About what was typed since, while the rest was sent. `stays` is from before that.
+  void askAgain(int stays, std::function<void(bool mayLeave)> then);
   bool isLeaving() const { return bool(leaving_); }
   bool waitsFor(const Look* work) const { return leaving_ && !left_.contains(work); }
   void stay();
+  int stays() const { return stays_; }
   void keep() override { soon(); }
 
   Prop<std::optional<std::string>> message{};
@@ -54,7 +56,7 @@ class LeaveQuestion final : public AccountModel {
   LibraryModel& library_;
   std::deque<Look> texts_, work_;
   std::function<void(bool)> leaving_, then_;
-  bool has_stayed_ = false;  // though the rest is still being sent
+  int stays_ = 0;  // how often somebody did, though the rest is still being sent
   const Look* asked_ = nullptr;
   std::set<const Look*> left_;  // that the reader doesn't wait for
   view::Follower changes_{[this] { soon(); }};

@@ -169,7 +169,9 @@ void LibraryModel::save(std::function<void(bool)> then) {
     if (mayLeave && account.isReady()) editing.leave([](bool) {}), forgetDrafts(*this);
     then(mayLeave);
   };
-  const auto sent = [this, saved](bool mayLeave) { mayLeave ? get<LeaveQuestion>().askAgain(saved) : saved(false); };
+  const auto sent = [this, saved, stays = get<LeaveQuestion>().stays()](bool mayLeave) {
+    mayLeave ? get<LeaveQuestion>().askAgain(stays, saved) : saved(false);
+  };
   get<LeaveQuestion>().leave([this, sent](bool mayLeave) { mayLeave ? sendWishes(sent) : sent(false); });
 }
 
@@ -243,10 +245,10 @@ void LibraryModel::send(Action sent) {
 }
 
 void LibraryModel::leave(std::function<void(bool)> then) {
-  save([this, then = std::move(then)](bool mayLeave) {
+  save([this, then = std::move(then), stays = get<LeaveQuestion>().stays()](bool mayLeave) {
     if (!mayLeave) return then(false);
-    send([this, then] {
-      get<LeaveQuestion>().askAgain([this, then](bool mayLeave) {
+    send([this, then, stays] {
+      get<LeaveQuestion>().askAgain(stays, [this, then](bool mayLeave) {
         if (!mayLeave) return then(false);
         closeReaders([this, then] {
           forgetDrafts(*this);  // also what has arrived only now

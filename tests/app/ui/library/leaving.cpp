@@ -249,6 +249,23 @@ TEST_F(Leaving, WhoSignsOutAndThenQuitsIsSignedOut) {
   EXPECT_FALSE(fakes.core.is_signed_in);
 }
 
+TEST_F(Leaving, WhoStaysAndThenQuitsIsNotMeantByTheFirstQuit) {
+  fakes.core.pending.queued = 1;
+  fakes.library.hold("backgroundSync");
+  root.quit([](bool) {}), rest();
+  root.stay(), rest();  // a file was opened
+  texts().front().write(), rest();
+  std::optional<bool> mayLeave;
+  root.quit([&](bool may) { mayLeave = may; }), rest();
+  computer.wait(LibraryModel::sendTime), rest();
+  EXPECT_FALSE(mayLeave);
+  ASSERT_TRUE(window.hasSheet());
+  window.sheet().press("Discard Changes"), rest();
+  computer.wait(LibraryModel::sendTime), rest();
+  EXPECT_EQ(mayLeave, true);
+  fakes.library.release("backgroundSync");
+}
+
 TEST_F(Leaving, ANoteInAnOpenBookCanBeWrittenWhileItAsks) {
   fakes.library.errors.clear();
   const auto reader = library.reader(fakes::id(1));
