@@ -215,10 +215,9 @@ struct ListsPage {
     return list.frame(Ideal, 320).background(QvlColor::surface, rounded(10)).border(QvlColor::rule, 1, rounded(10));
   }
   View body() const {
-    const View first =
-        List(one.bind(), {Section("Fruits", {Row("a", Label("Apples", "tag"), "3"), Row("b", "Pears"),
-                                             Row("c", Label("Plums", "tag", "From the garden"))}),
-                          Section("Others", {Row("d", "Nuts"), Row("e", "Bread", "1,012")}, "A footer")});
+    const View first = List(one.bind(), {Section("Fruits", {Row("a", Label("Apples", "tag"), 3), Row("b", "Pears"),
+                                                            Row("c", Label("Plums", "tag", "From the garden"))}),
+                                         Section("Others", {Row("d", "Nuts"), Row("e", "Bread", 12)}, "A footer")});
     const View second =
         List(many.bind(), {Rows({20'000, {}, [](size_t i) { return Text("Row " + std::to_string(i + 1)); }})},
              {.open = [this](const std::string& id) { opened = id; },

@@ -6,12 +6,8 @@
 
 namespace core {
 
-std::string grouped(std::uint64_t number) {
-  return number < 1000 ? std::to_string(number) : grouped(number / 1000) + ',' + padded(number % 1000, 3);
-}
-
 std::string counted(std::uint64_t number, std::string_view one, std::string_view many) {
-  std::string text = grouped(number) + ' ';
+  std::string text = std::to_string(number) + ' ';
   if (number == 1) return text.append(one);
   return many.empty() ? text.append(one) + 's' : text.append(many);
 }

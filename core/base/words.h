@@ -7,8 +7,6 @@
 
 namespace core {
 
-// Counts in sight are written by these two. "1,234,567".
-std::string grouped(std::uint64_t number);
 // "1 book", "2 books"; `many` for words that take no plain "s".
 std::string counted(std::uint64_t number, std::string_view one, std::string_view many = {});
 

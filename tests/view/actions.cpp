@@ -105,7 +105,7 @@ struct Library {
                    : list),
     });
     return Split(List(shelf->chosen.bind(),
-                      {Row("a", "All books", "3"), Row("b", "Reading"), Section("More", {Row("c", "Finished")})}),
+                      {Row("a", "All books", 3), Row("b", "Reading"), Section("More", {Row("c", "Finished")})}),
                  Pages(detail, shelf->path.bind(),
                        [this](const std::shared_ptr<Book>& book) { return BookPage{shelf, book}; }),
                  Tabs(shelf->tab.bind(), {{"all", "All", "book", [] { return Text("all"); }},

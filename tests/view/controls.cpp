@@ -35,7 +35,7 @@ TEST(Controls, InTheLargestLettersNamesAreWhole) {
   const View form =
       Form({Section({}, {picker, DateField("Started", day.bind()), Button("Export Highlights…", [] {})})});
   Probe page(
-      HStack({List(place.bind(), {Row("books", Label("Recently Added", "clock"), "3")}, {.sidebar = true}).frame(240),
+      HStack({List(place.bind(), {Row("books", Label("Recently Added", "clock"), 3)}, {.sidebar = true}).frame(240),
               form.frame(360)}));
   page.with(textScale, 2.0);
   const auto look = [](const auto& self, Element& e) -> void {

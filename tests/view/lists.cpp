@@ -218,7 +218,7 @@ TEST(List, ButtonsInARowDoNotSelectIt) {
   Prop<std::string> selected;
   int stars = 0;
   Probe page(List(selected.bind(),
-                  {Row("a", HStack({Text("Emma"), Button("Star", [&] { ++stars; })})), Row("b", "Persuasion", "3")}));
+                  {Row("a", HStack({Text("Emma"), Button("Star", [&] { ++stars; })})), Row("b", "Persuasion", 3)}));
   page.press("Star");
   EXPECT_EQ(stars, 1);
   EXPECT_EQ(*selected, "");

@@ -15,7 +15,7 @@ static View sidebarLabel(const View& content, const Color& mark) {
 struct RowView {
   std::string id;
   View content;
-  std::string badge;
+  int badge;
   State<bool> dropping{false};
 
   View body() const {
@@ -28,7 +28,8 @@ struct RowView {
     if (sidebar)
       row = row.lines(nameLines()).shrink(nameLines() > 1 ? 0.8 : 1).weight(on ? Weight::semibold : Weight::automatic);
     const View number =
-        badge.empty() ? View() : Text(badge).font(Subheadline).color(ColorRole::inkSecondary).equalDigits().silent();
+        badge > 0 ? Text(std::to_string(badge)).font(Subheadline).color(ColorRole::inkSecondary).equalDigits().silent()
+                  : View();
     row = HStack({row.fillWidth(Leading), number})
               .padding(Horizontal, 10)
               .padding(Vertical, sidebar ? 2 : 6)
@@ -37,13 +38,11 @@ struct RowView {
     row = row.background(on ? tint.opacity(0.16) : Clear, rounded(6));
     if (list && list->ringed == id) row = row.border(tint, 2, rounded(6));
     if (isPlain(content)) row = row.label(words(content));
-    if (!badge.empty()) row = row.value(badge);
+    if (badge > 0) row = row.value(std::to_string(badge));
     return list ? selectableRow(id, row, isPlain(content), list, dropping.bind()) : row.role(Role::row);
   }
 };
-View Row(std::string id, View content, std::string badge) {
-  return View(RowView{id, std::move(content), std::move(badge)}).id(id);
-}
+View Row(std::string id, View content, int badge) { return View(RowView{id, std::move(content), badge}).id(id); }
 
 View Rows(Items items) {
   if (!items.id) items.id = [](size_t i) { return std::to_string(i); };

@@ -77,7 +77,7 @@ View CommunityRating(LibraryModel& library, const MaybeWork& work, const std::st
   return HStack({.gap = 4},
                 {Icon("star.fill", IconSize::small).color(QvlColor::accent).silent(),
                  Text(meanText(page->summary->mean_half_stars)).weight(Weight::semibold).color(QvlColor::ink).fixed(),
-                 Text("(" + core::grouped(page->summary->count) + ")" + (facts.empty() ? "" : "  ·  ") + facts)});
+                 Text("(" + std::to_string(page->summary->count) + ")" + (facts.empty() ? "" : "  ·  ") + facts)});
 }
 
 Binding<std::string> scrollToReview(LibraryModel& library, const MaybeWork& work, const Binding<std::string>& page) {

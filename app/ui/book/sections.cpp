@@ -42,7 +42,7 @@ static View quote(const model::Highlight& highlight) {
 }
 
 View HighlightsPreview(BookPageModel& page, const model::BookPage& data) {
-  const std::string count = core::grouped(data.highlight_count);
+  const std::string count = std::to_string(data.highlight_count);
   const View link = If(data.highlight_count > 0 && page.library.clients.highlights, [&] {
     const bool hasMore = page.highlights->size() < data.highlight_count;
     return Button(hasMore ? "Show all " + count + " highlights" : "Open in Highlights",

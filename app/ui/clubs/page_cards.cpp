@@ -131,7 +131,7 @@ static View ClubPollCard(ClubPageModel& page, const model::ClubPoll& poll) {
   });
   const View label = card(
       8, {Label("Choosing the next book", "checklist").font(Subheadline, Weight::semibold).color(QvlColor::ink), leader,
-          Text(counted(poll.nominations.size(), "book") + " · " + core::grouped(poll.voters) + " voted").font(Caption),
+          Text(counted(poll.nominations.size(), "book") + " · " + std::to_string(poll.voters) + " voted").font(Caption),
           Text(poll.my_votes.empty() ? "Vote" : "Change Your Votes")
               .font(Subheadline, Weight::semibold)
               .color(QvlColor::accent)});

@@ -6,7 +6,6 @@
 #include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/library/cells.h"
 #include "core/model/clubs/texts.h"
 
 namespace app {
@@ -67,7 +66,7 @@ struct Clubs final : Place {
   explicit Clubs(LibraryModel& library) : Place(library, clubsKind, "Clubs") {}
 
   View rows() override {
-    return Row(rowId(), Label("Book Clubs", "person.3"), countIfAny(library.get<ClubListModel>().invites().size()));
+    return Row(rowId(), Label("Book Clubs", "person.3"), int(library.get<ClubListModel>().invites().size()));
   }
   std::string title(const std::string&) override { return "Book Clubs"; }
   View content(const std::string&) override { return ClubsListView{library.get<ListSearch>()}; }

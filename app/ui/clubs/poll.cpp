@@ -196,7 +196,7 @@ static View ClubPollContent(const Poll& model) {
              {Text(isOpen ? "Vote for every book you'd happily read" : "The poll is closed")
                   .serif(Heading)
                   .color(QvlColor::ink),
-              Text(poll->voters == 1 ? "1 member has voted" : core::grouped(poll->voters) + " members have voted")
+              Text(poll->voters == 1 ? "1 member has voted" : std::to_string(poll->voters) + " members have voted")
                   .font(Subheadline)
                   .color(QvlColor::inkSecondary),
               tie});

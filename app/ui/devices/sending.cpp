@@ -85,7 +85,7 @@ void DevicesModel::sendPlanned(const Device& device, const model::DeviceSendPlan
         if (failures.empty() && sent == 0) return say("Already on " + device.name, Toast::success);
         if (failures.empty()) return say("Sent " + counted(sent, "book") + " to " + device.name, Toast::success);
         const auto most = std::ranges::max_element(failures, {}, [&](const auto& one) { return reasons[one.second]; });
-        say("Sent " + core::grouped(sent + there) + " of " + core::grouped(asked) + " to " + device.name + ". " +
+        say("Sent " + std::to_string(sent + there) + " of " + std::to_string(asked) + " to " + device.name + ". " +
                 most->second,
             Toast::failure);
       });

@@ -47,7 +47,7 @@ Alert removalQuestion(DevicesModel& devices, const DevicesModel::Removal& remova
   const model::ConnectedDevice* const device = devices.find(removal.deviceID);
   const std::string which =
       count == 1 ? "This book isn't"
-                 : core::grouped(lost) + (lost == 1 ? " of these books isn't" : " of these books aren't");
+                 : std::to_string(lost) + (lost == 1 ? " of these books isn't" : " of these books aren't");
   std::string kept;
   if (lost) kept = " " + which + " in your library, so no copy is left.";
   if (removal.hasDoubtful)
@@ -55,7 +55,7 @@ Alert removalQuestion(DevicesModel& devices, const DevicesModel::Removal& remova
                        : " Some may be other editions than your library has, so these may be the only copies.";
   if (kept.empty()) kept = count == 1 ? " The book stays in your library." : " The books stay in your library.";
   return {.title = count == 1 ? "Remove this book from the reader?"
-                              : "Remove " + core::grouped(count) + " books from the reader?",
+                              : "Remove " + std::to_string(count) + " books from the reader?",
           .message = std::string(count == 1 ? "The file is" : "The files are") + " deleted from the reader." + kept,
           .buttons = {{"Remove from " + (device ? device->name : "the reader"),
                        [&devices, removal] { devices.confirmDelete(removal); }, ButtonRole::destructive}}};

@@ -98,7 +98,7 @@ struct DeviceLibraryRow {
                                    [this](bool on) { devices.setAutoAddBooks(on, device.id); }})
                                .tag("device-auto-add-books");
     const View all = If(*devices.notInLibrary, [&] {
-      return Button(Label("Add All to Library (" + core::grouped(devices.notInLibrary) + ")",
+      return Button(Label("Add All to Library (" + std::to_string(devices.notInLibrary) + ")",
                           "plus.rectangle.on.rectangle"),
                     [this] { devices.addAllToLibrary(device.id); })
           .disabled(devices.running() && devices.running()->kind != DevicesModel::Activity::listing)

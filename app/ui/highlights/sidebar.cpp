@@ -43,7 +43,7 @@ struct HighlightsSidebar {
   View scopes() const {
     const model::HighlightCounts counts = model.counts.get().value_or(model::HighlightCounts{});
     const auto row = [](const SidebarItem& item, const char* title, const char* symbol, std::uint32_t count) {
-      return Row(item.id(), Label(title, symbol), countIfAny(count));
+      return Row(item.id(), Label(title, symbol), int(count));
     };
     const SidebarItem all = highlightsItem({});
     return Section("Highlights",

@@ -1,5 +1,4 @@
 #include "app/ui/design/empty.h"
-#include "app/ui/design/texts.h"
 #include "app/ui/highlights/files.h"
 #include "app/ui/highlights/style.h"
 #include "app/ui/highlights/views.h"
@@ -31,7 +30,7 @@ struct HighlightsListHeader {
   }
 
   View body() const {
-    const View count = Text(dotted({model.isListed ? core::grouped(model.items->size()) : "", model.orderLabel()}))
+    const View count = Text(dotted({model.isListed ? std::to_string(model.items->size()) : "", model.orderLabel()}))
                            .font(Callout)
                            .color(QvlColor::inkSecondary);
     return HStack(

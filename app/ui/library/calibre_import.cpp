@@ -21,7 +21,7 @@ static const T* stateAs(const CalibreImportModel& model) {
 static std::string progressLine(const CalibreProgress& progress) {
   if (progress.total == 0) return "Reading your calibre library…";
   const std::string count =
-      core::grouped(std::min(progress.done, progress.total - 1) + 1) + " of " + core::grouped(progress.total);
+      std::to_string(std::min(progress.done, progress.total - 1) + 1) + " of " + std::to_string(progress.total);
   using enum interface::CalibreStage;
   switch (progress.stage) {
     case uploading: return "Uploading " + count + (progress.title ? " · " + *progress.title : "");

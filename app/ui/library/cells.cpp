@@ -66,11 +66,9 @@ struct SidebarIcon {
   }
 };
 
-std::string countIfAny(std::size_t count) { return count > 0 ? core::grouped(count) : ""; }
-
 View SidebarLabel(const View& icon, const View& title, std::size_t count) {
   return HStack({SidebarIcon{icon}, title.fillWidth(Leading), If(count > 0, [&] {
-                   return Text(core::grouped(count))
+                   return Text(std::to_string(count))
                        .font(Subheadline, Weight::regular)
                        .color(QvlColor::inkSecondary)
                        .equalDigits();

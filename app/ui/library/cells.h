@@ -21,7 +21,6 @@ View ShareBookButton(const model::BookSummary&);
 
 // Of a row in the sidebar that is more than a Label: what stands in the column of icons, and perhaps a number.
 View SidebarLabel(const View& icon, const View& title, std::size_t count = 0);
-std::string countIfAny(std::size_t);  // "1,413"; empty: none
 // Below the rows of a section of the sidebar.
 View NewRowButton(const std::string& title, Action);
 // One that may be long. It stays as it was left, open or closed.

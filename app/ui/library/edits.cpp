@@ -22,7 +22,7 @@ void Edits::requestDelete(Books books) {
 }
 
 std::string Edits::deleteLabel(std::size_t count) const {
-  return (count == 1 ? "Delete from Library" : "Delete " + core::grouped(count) + " Books from Library") +
+  return (count == 1 ? "Delete from Library" : "Delete " + std::to_string(count) + " Books from Library") +
          (asksToDelete(library_, count) ? "…" : "");
 }
 
@@ -30,7 +30,7 @@ std::string Edits::deletionTitle() const {
   if (pendingDeletion->size() == 1)
     if (const auto book = library_.clients.core->book(pendingDeletion->front()))
       return "Delete “" + displayTitle(*book) + "”?";
-  return "Delete " + core::grouped(pendingDeletion->size()) + (pendingDeletion->size() == 1 ? " Book?" : " Books?");
+  return "Delete " + std::to_string(pendingDeletion->size()) + (pendingDeletion->size() == 1 ? " Book?" : " Books?");
 }
 
 void Edits::confirmDelete() {

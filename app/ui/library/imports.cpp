@@ -65,7 +65,7 @@ void Imports::next() {
   if (waiting_.empty()) {
     if (const Count& count = *importing.peek(); count.known > 0 && count.total > 1)
       library_.toasts.info(
-          "Already in your library: " + core::grouped(count.known) + " of " + counted(count.total, "file") + ".",
+          "Already in your library: " + std::to_string(count.known) + " of " + counted(count.total, "file") + ".",
           "import-known");
     else if (count.known == 0 && total_ > 1)
       tellAdded(library_, total_ - failed.peek().size());

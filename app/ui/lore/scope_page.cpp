@@ -49,7 +49,7 @@ View results(const Model& lore) {
   const std::size_t count = found->entries.size();
   return VStack(
              {.gap = 0, .align = Leading},
-             {PageSectionTitle("Results", count ? std::optional(core::grouped(count)) : std::nullopt),
+             {PageSectionTitle("Results", count ? std::optional(std::to_string(count)) : std::nullopt),
               count ? entryRows(lore, count, [found](std::size_t i) -> auto& { return found->entries[i]; })
                     : Text(found->empty_message).font(Subheadline).color(QvlColor::inkSecondary).padding(Vertical, 12)})
       .tag("lore-search-results");
@@ -83,7 +83,7 @@ View section(const Model& lore, const model::LoreSectionView& of) {
     return Text(text).font(Caption).color(QvlColor::inkSecondary).padding(Top, 8);
   });
   return VStack({.gap = 0, .align = Leading},
-                {PageSectionTitle(of.title, core::grouped(of.entries.size() + of.more.size() + of.minor_count)),
+                {PageSectionTitle(of.title, std::to_string(of.entries.size() + of.more.size() + of.minor_count)),
                  entryRows(lore, of.entries.size() + (isOpen ? of.more.size() : 0), at), more, note})
       .id(of.title);
 }

@@ -3,7 +3,6 @@
 #include <span>
 
 #include "app/ui/lore/parts.h"
-#include "core/base/words.h"
 
 namespace app {
 namespace {
@@ -25,7 +24,7 @@ struct Shown {  // stands also while there is nothing to show, to carry the task
                           : VStack({.gap = 0}, {ForEach(entries.first(std::min(entries.size(), mostRows)), row)});
     const View content = VStack(
         {.gap = 12, .align = Leading},
-        {PageSectionTitle("Characters", entries.empty() ? std::nullopt : std::optional(core::grouped(entries.size()))),
+        {PageSectionTitle("Characters", entries.empty() ? std::nullopt : std::optional(std::to_string(entries.size()))),
          LoreBoundaryCard(*lore, true), rows, LoreTextButton(Label("All lore", "books.vertical"), [this] {
                                                 openLore(lore->library, lore->scope);
                                               }).tag("lore-all")});

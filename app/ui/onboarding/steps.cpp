@@ -90,10 +90,10 @@ static std::string folderName(const std::string& path) {
 static std::string summary(const interface::CalibreLibraryInfo& info) {
   std::vector<std::string> parts{counted(info.importable, "book") + " to bring (" + core::human_bytes(info.bytes) +
                                  ')'};
-  if (info.imported) parts.push_back(core::grouped(info.imported) + " already here");
-  if (info.marked_read) parts.push_back(core::grouped(info.marked_read) + " marked read");
+  if (info.imported) parts.push_back(std::to_string(info.imported) + " already here");
+  if (info.marked_read) parts.push_back(std::to_string(info.marked_read) + " marked read");
   if (info.importable < info.books)
-    parts.push_back(core::grouped(info.books - info.importable) + " without a file we can read");
+    parts.push_back(std::to_string(info.books - info.importable) + " without a file we can read");
   return core::joined(parts, " · ");
 }
 

@@ -18,7 +18,7 @@ struct FacetList {
       if (kind == PhoneFacetKind::authors) return navigation.openAuthor(name, {});
       navigation.phone->push(route::Books{phoneFacet(kind).item(name)});
     };
-    return PhoneRow{.title = facet.name, .detail = core::grouped(facet.count), .open = open};
+    return PhoneRow{.title = facet.name, .detail = std::to_string(facet.count), .open = open};
   }
 
   View body() const {

@@ -1,4 +1,3 @@
-#include "app/ui/library/cells.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/social/inbox_model.h"
@@ -13,7 +12,7 @@ struct NotificationsButton {
 
   View body() const {
     NotificationsModel& inbox = library.get<NotificationsModel>();
-    const std::string unread = countIfAny(std::size_t(inbox.badge()));
+    const std::string unread = inbox.unread == 0u ? "" : std::to_string(std::min<std::uint64_t>(inbox.unread, 99));
     const View badge = If(!unread.empty(), [&] {
       return Text(unread)
           .font(Caption2, Weight::bold)

@@ -103,7 +103,7 @@ struct PhoneLibraryList {
         if (column.status)
           rows.push_back(PhoneRow{.icon = CoverStack(column.cards),
                                   .title = std::string(model::reading_title(column.status)),
-                                  .detail = core::grouped(column.cards.size()),
+                                  .detail = std::to_string(column.cards.size()),
                                   .open = push(route::ReadingShelf{column.status})});
     CustomShelvesModel& own = library.get<CustomShelvesModel>();
     for (const model::MyShelf& shelf : own.customShelves()) {
@@ -111,7 +111,7 @@ struct PhoneLibraryList {
       const PhoneRow row{.icon = PhoneRowIcon("books.vertical"),
                          .title = shelf.name,
                          .label = CustomShelfRow(shelf),
-                         .detail = core::grouped(shelf.count),
+                         .detail = std::to_string(shelf.count),
                          .open = push(route::Books{item})};
       rows.push_back(withMenu(row, item).id(item.id()));
     }
@@ -124,12 +124,12 @@ struct PhoneLibraryList {
     const interface::Clients& clients = library.clients;
     const bool isCounted = library.navigation.selection == SidebarItem{} && browse.query->empty() &&
                            !browse.isLoading && browse.version != 0;
-    Views rows{row("books.vertical", "All Books", route::Books{}, isCounted ? core::grouped(browse.count) : "")};
+    Views rows{row("books.vertical", "All Books", route::Books{}, isCounted ? std::to_string(browse.count) : "")};
     if (clients.highlights) {
       const auto& counts = library.get<HighlightsModel>().counts.get();
-      rows.push_back(row("highlighter", "Highlights", route::Highlights{}, counts ? core::grouped(counts->all) : ""));
+      rows.push_back(row("highlighter", "Highlights", route::Highlights{}, counts ? std::to_string(counts->all) : ""));
       rows.push_back(row("rectangle.stack", "Daily Review", route::dailyReview,
-                         counts ? core::grouped(counts->due) + " due" : ""));
+                         counts ? std::to_string(counts->due) + " due" : ""));
     }
     if (clients.social && clients.community) rows.push_back(row("list.number", "Lists", route::lists));
     if (clients.lore) rows.push_back(row("text.book.closed", "Lore", route::lore));
@@ -160,7 +160,8 @@ struct PhoneLibraryList {
     for (const PhoneFacet& facet : phoneFacets)
       if (const std::size_t count = facetsOf(library.browse, facet.kind)->size();
           count > 0 && facet.kind != PhoneFacetKind::collections)  // they are the shelves above
-        rows.push_back(row(facet.symbol, facet.title, route::Facets{facet.kind}, core::grouped(count)).id(facet.title));
+        rows.push_back(
+            row(facet.symbol, facet.title, route::Facets{facet.kind}, std::to_string(count)).id(facet.title));
     return rows.empty() ? View() : block("Browse", rows);
   }
 

@@ -32,8 +32,8 @@ static Alert importFailures(const Imports& imports) {
     if (!message.contains(file)) list += file + (isSame(i + 1) ? ", " : ": ");
     if (!isSame(i + 1)) list += message;  // once: a full library refuses all that are left
   }
-  if (failed.size() > most) list += "\nand " + core::grouped(failed.size() - most) + " more";
-  return {.title = core::grouped(failed.size()) + " of " + counted(imports.total(), "file") + " couldn't be added",
+  if (failed.size() > most) list += "\nand " + std::to_string(failed.size() - most) + " more";
+  return {.title = std::to_string(failed.size()) + " of " + counted(imports.total(), "file") + " couldn't be added",
           .message = list};
 }
 
@@ -57,7 +57,7 @@ static Alert deletion(Edits& edits) {
           .message = std::string("This removes ") + (count == 1 ? "it" : "them") +
                      " from your library on all your devices, and the copies on this device. Your highlights, ratings "
                      "and reviews are kept.",
-          .buttons = {{count == 1 ? "Delete Book" : "Delete " + core::grouped(count) + " Books",
+          .buttons = {{count == 1 ? "Delete Book" : "Delete " + std::to_string(count) + " Books",
                        [&edits] { edits.confirmDelete(); }, ButtonRole::destructive}}};
 }
 

@@ -55,7 +55,8 @@ struct ReadingColumnView {
     const model::BoardColumn& column = (*board.columns)[index];
     const auto shown = std::make_shared<const Places>(matching(column.cards, *board.search));
     const std::string title(model::reading_title(column.status));
-    const View count = Text(core::grouped(shown->size())).font(Subheadline).color(QvlColor::inkSecondary).equalDigits();
+    const View count =
+        Text(std::to_string(shown->size())).font(Subheadline).color(QvlColor::inkSecondary).equalDigits();
     const View header = HStack({.align = Baseline}, {Text(title).font(Headline).color(QvlColor::ink), Spacer(),
                                                      If(*board.isLoaded, [&] { return count; })});
     const View placeholder = Filled(QvlShape::chip, QvlColor::accent.opacity(0.08))

@@ -21,7 +21,7 @@ static View goalRing(const ReadingYear& year) {
     return Stroked(arc(0, *percent / 100.0), QvlColor::accent, {.width = 7, .round = true});
   });
   const View figures =
-      VStack({.gap = 0}, {Text(core::grouped(year.finished.size())).serif(Title).equalDigits().color(QvlColor::ink),
+      VStack({.gap = 0}, {Text(std::to_string(year.finished.size())).serif(Title).equalDigits().color(QvlColor::ink),
                           If(percent, [](std::uint32_t part) {
                             return Text(std::to_string(part) + "%").font(Caption2).color(QvlColor::inkSecondary);
                           })});
@@ -51,7 +51,7 @@ static View monthChart(const ReadingYear& year) {
 
 static View statTile(std::uint32_t value, const char* label) {
   return VStack({.gap = 2, .align = Leading},
-                {Text(core::grouped(value)).serif(Heading).equalDigits().color(QvlColor::ink), DetailText(label)})
+                {Text(std::to_string(value)).serif(Heading).equalDigits().color(QvlColor::ink), DetailText(label)})
       .fillWidth(Leading)
       .padding(12)
       .with(qvlFill(QvlColor::well, QvlShape::tile))

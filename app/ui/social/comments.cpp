@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "app/ui/design/texts.h"
 #include "app/ui/library/window_toasts.h"
 #include "app/ui/social/comments_model.h"
 #include "app/ui/social/mentions.h"
@@ -12,14 +11,14 @@ namespace app {
 constexpr char commentsOff[] = "bubble.left.and.exclamationmark.bubble.right";
 
 View LikeButton(model::LikeState like, Action toggle) {
-  const View label = Label(core::grouped(like.count), like.liked ? "heart.fill" : "heart");
+  const View label = Label(std::to_string(like.count), like.liked ? "heart.fill" : "heart");
   return Button(like.liked ? label.color(QvlColor::accent) : label, std::move(toggle))
       .buttonLook(PlainButton)
       .label((like.liked ? "Unlike, " : "Like, ") + counted(like.count, "like"));
 }
 
 View CommentsButton(std::uint64_t count, bool enabled, Action open) {
-  return Button(Label(core::grouped(count), enabled ? "bubble.left" : commentsOff), std::move(open))
+  return Button(Label(std::to_string(count), enabled ? "bubble.left" : commentsOff), std::move(open))
       .buttonLook(PlainButton)
       .label((enabled ? "" : "Comments are off, ") + counted(count, "comment"));
 }

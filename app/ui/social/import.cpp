@@ -4,7 +4,6 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/social/form_sheet.h"
-#include "core/base/words.h"
 #include "core/model/social/import_texts.h"
 
 namespace app {
@@ -30,7 +29,7 @@ static View FileFindings(ImportModel& import) {
   if (import.file) {
     const model::ImportPreview& preview = import.file->preview;
     rows.push_back(FormRow("Detected", std::string(model::import_format_label(preview.format))));
-    rows.push_back(FormRow("Books", core::grouped(import.books())));
+    rows.push_back(FormRow("Books", std::to_string(preview.rows)));
     for (const std::string& line : model::left_out_lines(preview)) rows.push_back(Remark(line));
   } else {
     rows.push_back(import.fileIssue ? IssueLabel(**import.fileIssue) : HStack({Spinner(), "Reading the file…"}));

@@ -42,8 +42,7 @@ class ImportModel final : public AccountModel {
   Prop<std::optional<model::ImportFile>> file{};
   Prop<std::optional<std::string>> fileIssue{};
   void chooseFile();
-  std::size_t books() const { return *file ? file->preview.rows - file->preview.invalid.size() : 0; }  // in the file
-  bool canUpload() const { return books() > 0 && step == Step::pick && !isWorking; }
+  bool canUpload() const { return *file && step == Step::pick && !isWorking; }
   void upload();
 
   // --- The import, while `following`

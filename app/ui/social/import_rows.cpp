@@ -46,7 +46,7 @@ static View FilterPicker(ImportModel& import) {
   using Group = ImportModel::Group;
   const ImportModel::Listing& listing = import.listing();
   std::vector<Choice<ImportModel::RowFilter>> choices{{Group::all, "All"}};
-  if (listing.toCheck) choices.push_back({Group::check, "Check these (" + core::grouped(listing.toCheck) + ")"});
+  if (listing.toCheck) choices.push_back({Group::check, "Check these (" + std::to_string(listing.toCheck) + ")"});
   if (listing.hasFailures) choices.push_back({Group::failed, "Not added"});
   for (const model::Shelf shelf : {read, reading, want_to_read, abandoned})
     if (listing.shelves.contains(shelf)) choices.push_back({shelf, std::string(model::reading_title(shelf))});

@@ -2,7 +2,6 @@
 
 #include "app/ui/design/emblem.h"
 #include "app/ui/design/empty.h"
-#include "app/ui/library/cells.h"
 #include "app/ui/social/inbox_model.h"
 #include "app/ui/social/paging.h"
 #include "view/touch.h"
@@ -83,9 +82,7 @@ struct Inbox final : Place {
   explicit Inbox(LibraryModel& library) : Place(library, "notifications", "") {}
   NotificationsModel& inbox() const { return library.get<NotificationsModel>(); }
 
-  View rows() override {
-    return Row(rowId(), Label("Notifications", "bell"), countIfAny(std::size_t(inbox().badge())));
-  }
+  View rows() override { return Row(rowId(), Label("Notifications", "bell"), inbox().badge()); }
   std::string title(const std::string&) override { return "Notifications"; }
   View content(const std::string&) override { return NotificationsView{inbox()}; }
   View tools(const std::string&) override {

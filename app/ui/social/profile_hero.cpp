@@ -7,6 +7,7 @@
 #include "core/model/social/optimistic.h"
 #include "core/model/social/share_card.h"
 #include "core/model/social/texts.h"
+#include "core/model/timeline/texts.h"
 
 namespace app {
 
@@ -50,8 +51,10 @@ static View counts(LibraryModel& library, const model::Profile& profile) {
         .buttonLook(PlainButton)
         .hint("Shows the list");
   };
-  return HStack({.gap = 16}, {count(counted(profile.follower_count, "follower"), true),
-                              count(core::grouped(profile.following_count) + " following", false)})
+  return HStack({.gap = 16}, {count(profile.follower_count == 1 ? "1 follower"
+                                                                : model::grouped(profile.follower_count) + " followers",
+                                    true),
+                              count(model::grouped(profile.following_count) + " following", false)})
       .font(Subheadline);
 }
 

@@ -72,7 +72,7 @@ View ProfileWorkRow(ProfilePageModel& page, const char* title, std::vector<Profi
 View ProfileReviewRow(ProfilePageModel& page, const model::ReviewPreview& item) {
   const model::Review& review = item.review;
   const auto count = [](std::uint64_t number, const char* symbol) {
-    return If(number > 0, [&] { return Label(core::grouped(number), symbol); });
+    return If(number > 0, [&] { return Label(std::to_string(number), symbol); });
   };
   const View texts = VStack(
       {.gap = 8, .align = Leading},

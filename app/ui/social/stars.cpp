@@ -88,7 +88,7 @@ static View bars(const std::vector<Bar>& all, double labelWidth, double gap) {
     return HStack({Text(bar.stars).frame(labelWidth * textScale, Ideal, Trailing),
                    filled.frame(Ideal, 5).background(QvlColor::rule, capsule())})
         .combine()
-        .label(bar.spoken + ": " + core::grouped(bar.count));
+        .label(bar.spoken + ": " + std::to_string(bar.count));
   };
   return VStack({.gap = gap, .align = Leading}, {ForEach(all, row)})
       .font(Caption2)

@@ -18,7 +18,7 @@ struct ShelfRow {
       if (!books.empty()) library.edits.setCollection(shelf.name, books, true);
       return !books.empty();
     };
-    return Row(id, SidebarLabel(Icon("books.vertical"), CustomShelfRow(shelf)), countIfAny(shelf.count))
+    return Row(id, SidebarLabel(Icon("books.vertical"), CustomShelfRow(shelf)), int(shelf.count))
         .border(targeted ? QvlColor::accent : Clear, 2, rounded(6))
         .onDrop({bookDrag}, put, targeted.bind());
   }

@@ -20,7 +20,7 @@ static std::string progressText(const std::optional<model::Progress>& progress) 
     case Phase::done: text = "Done"; break;
   }
   if (!progress->total.value_or(0)) return text;
-  return std::string(text) + ' ' + core::grouped(progress->done) + '/' + core::grouped(*progress->total);
+  return std::string(text) + ' ' + std::to_string(progress->done) + '/' + std::to_string(*progress->total);
 }
 
 // An icon or progress, what it means, and perhaps a button. A long text takes a second line, but no number alone.
@@ -60,7 +60,7 @@ View SyncStatusBar::body() const {
     now = bar(ProgressBar((double(importing->done) + importing->percent / 100.0) /
                           double(std::max<std::size_t>(importing->total, 1)))
                   .frame(60),
-              "Importing " + core::grouped(importing->done) + " of " + core::grouped(importing->total) +
+              "Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total) +
                   (importing->waits ? " · waiting for the service" : ""),
               stopButton("Cancel Import", [this] { library.imports.cancel(); }));
   else if (sync.isSyncing)

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/base/words.h"
 #include "core/features/catalog/author.h"
 #include "core/features/catalog/links.h"
 #include "core/features/catalog/series.h"
@@ -51,7 +50,7 @@ Books others_by_author(const service::Account& account, const model::BookPage& p
 void add_page_count(std::vector<model::BookFact>& facts, std::uint32_t pages) {
   const auto after = std::ranges::find_if(
       facts, [](const model::BookFact& fact) { return fact.label == "Language" || fact.label == "File"; });
-  facts.insert(after, {"Pages", core::grouped(pages)});
+  facts.insert(after, {"Pages", std::to_string(pages)});
 }
 
 std::vector<model::BookPageSection> sections(const model::BookPage& page, bool social) {

@@ -42,7 +42,7 @@ static ImportedRatings import_one(const Asking& service, const std::string& csv)
           "1 rating needs a look: its book wasn't found for sure. Check it in Settings under Reading Profile.";
     else if (summary.unmatched > 1)
       ratings.note =
-          core::grouped(summary.unmatched) +
+          std::to_string(summary.unmatched) +
           " ratings need a look: their books weren't found for sure. Check them in Settings under Reading Profile.";
   } catch (const core::Failure& failure) { ratings.note = note_of(failure.error(), ratings.import.has_value()); }
   return ratings;

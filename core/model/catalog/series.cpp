@@ -89,7 +89,7 @@ void add_gaps(SeriesPage& page, const Entries& main) {
   if (count == 2)
     page.gaps_line =
         "Books " + to_string(page.gaps[0]) + " and " + to_string(page.gaps[1]) + " aren't in the catalog yet.";
-  if (count > 2) page.gaps_line = core::grouped(count) + " books aren't in the catalog yet.";
+  if (count > 2) page.gaps_line = to_string(count) + " books aren't in the catalog yet.";
 }
 
 std::string headline(const SeriesPage& page, const SeriesEntry& entry) {

@@ -50,7 +50,7 @@ std::optional<std::string> status_label(const Club& club) {
 std::string member_text(const Club& club) {
   if (club.member_cap == 0 || club.member_cap > club.member_count + nearly_full)
     return core::counted(club.member_count, "member");
-  return core::grouped(club.member_count) + " of " + core::grouped(club.member_cap) +
+  return std::to_string(club.member_count) + " of " + std::to_string(club.member_cap) +
          (club.member_count == 1 ? " member" : " members");
 }
 

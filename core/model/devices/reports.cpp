@@ -29,14 +29,14 @@ std::string summary(const DevicePullReport& report, std::string_view device_name
 }
 
 std::string summary(const HighlightCaptureReport& report) {
-  using core::grouped;
+  using std::to_string;
   if (report.unreadable)
     return "Quarrendel can't read this reader's file of clippings. It has " +
            core::counted(report.unreadable, "entry", "entries") + " in a form that isn't known yet";
-  std::string text = grouped(report.added) + " new, " + grouped(report.updated) + " updated, " +
-                     grouped(report.unchanged) + " unchanged";
-  if (report.unmatched) text += " · " + grouped(report.unmatched) + " not matched to a book";
-  if (report.hidden) text += " · " + grouped(report.hidden) + " removed on the reader (kept here)";
+  std::string text = to_string(report.added) + " new, " + to_string(report.updated) + " updated, " +
+                     to_string(report.unchanged) + " unchanged";
+  if (report.unmatched) text += " · " + to_string(report.unmatched) + " not matched to a book";
+  if (report.hidden) text += " · " + to_string(report.hidden) + " removed on the reader (kept here)";
   return text;
 }
 

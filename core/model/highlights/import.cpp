@@ -13,13 +13,14 @@ std::optional<std::string> highlight_file_issue(std::uint64_t bytes) {
 }
 
 std::string summary(const HighlightImport& job) {
-  using core::grouped;
+  using std::to_string;
   if (has_failed(job)) return "The import failed.";
   if (!is_finished(job))
-    return "Importing… " + grouped(job.rows - std::min(job.pending, job.rows)) + " of " + grouped(job.rows) + " rows";
-  std::string line =
-      grouped(job.created) + " new, " + grouped(job.updated) + " updated, " + grouped(job.unchanged) + " unchanged";
-  if (job.unmatched) line += " · " + grouped(job.unmatched) + " not matched to a book";
+    return "Importing… " + to_string(job.rows - std::min(job.pending, job.rows)) + " of " + to_string(job.rows) +
+           " rows";
+  std::string line = to_string(job.created) + " new, " + to_string(job.updated) + " updated, " +
+                     to_string(job.unchanged) + " unchanged";
+  if (job.unmatched) line += " · " + to_string(job.unmatched) + " not matched to a book";
   if (job.invalid) line += " · " + core::counted(job.invalid, "row") + " skipped";
   return line;
 }

@@ -39,13 +39,13 @@ LoreSectionView section_from(LoreKind kind, ByProminence entries) {
                           .entries = std::move(main),
                           .more = std::move(supporting),
                           .minor_count = static_cast<std::uint32_t>(minor.size())};
-  if (!section.more.empty()) section.more_label = "Show " + core::grouped(section.more.size()) + " more";
+  if (!section.more.empty()) section.more_label = "Show " + std::to_string(section.more.size()) + " more";
   const std::string what = core::lower(section.title);
   if (minor.size() == 1)
     section.minor_note = "1 more of the " + what + " is only mentioned in passing. Search to find it.";
   else if (!minor.empty())
     section.minor_note =
-        core::grouped(minor.size()) + " more " + what + " are only mentioned in passing. Search to find them.";
+        std::to_string(minor.size()) + " more " + what + " are only mentioned in passing. Search to find them.";
   return section;
 }
 

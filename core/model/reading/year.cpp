@@ -8,7 +8,7 @@ namespace model {
 
 std::string summary(const ReadingYear& year) {
   const std::size_t read = year.finished.size();
-  return year.goal ? core::grouped(read) + " of " + core::counted(*year.goal, "book") : core::counted(read, "book");
+  return year.goal ? std::to_string(read) + " of " + core::counted(*year.goal, "book") : core::counted(read, "book");
 }
 
 std::optional<std::uint32_t> goal_percent(const ReadingYear& year) {

@@ -5,6 +5,7 @@
 #include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/model/reading/status.h"
+#include "core/model/timeline/texts.h"
 
 namespace model {
 namespace {
@@ -12,7 +13,7 @@ namespace {
 constexpr std::uint64_t week_ms = 7 * 24 * 3'600'000;
 constexpr double sure = 0.95;
 
-std::string books(std::uint64_t count) { return core::counted(count, "book"); }
+std::string books(std::uint64_t count) { return grouped(count) + (count == 1 ? " book" : " books"); }
 
 std::string phase_text(ImportPass pass) {
   switch (pass) {
@@ -103,8 +104,8 @@ std::string import_headline(const ImportSummary& summary) {
 
 std::string import_progress_line(const ImportSummary& summary) {
   if (summary.rows == 0) return "Reading the file…";
-  return books(summary.published) + " on your shelves so far, " + core::grouped(done_rows(summary)) + " of " +
-         core::grouped(summary.rows) + " rows done.";
+  return books(summary.published) + " on your shelves so far, " + std::to_string(done_rows(summary)) + " of " +
+         std::to_string(summary.rows) + " rows done.";
 }
 
 std::optional<std::string> import_paused_text(const ImportSummary& summary) {
@@ -135,9 +136,9 @@ std::vector<std::string> import_count_lines(const ImportSummary& summary) {
   add(counts.kept_existing, " you already had here, left as they were", " you already had here, left as it was");
   add(counts.failed, " couldn’t be added (see below)");
   if (counts.invalid)
-    lines.push_back(core::grouped(counts.invalid) + (counts.invalid == 1
-                                                         ? " in the file had no title and was left out"
-                                                         : " in the file had no title and were left out"));
+    lines.push_back(std::to_string(counts.invalid) + (counts.invalid == 1
+                                                          ? " in the file had no title and was left out"
+                                                          : " in the file had no title and were left out"));
   add(counts.skipped, " skipped");
   return lines;
 }

@@ -1,7 +1,6 @@
 #include "core/model/social/reasons.h"
 
 #include "core/base/text.h"
-#include "core/base/words.h"
 #include "core/model/social/controls.h"
 
 namespace model {
@@ -22,7 +21,7 @@ struct Explanation {
     return label.empty() ? "Next in " + why.series : label + " · " + why.series;
   }
   Text operator()(const Trending& why) const {
-    return why.readers ? core::grouped(*why.readers) + " readers this week" : "Trending on Quarrendel";
+    return why.readers ? std::to_string(*why.readers) + " readers this week" : "Trending on Quarrendel";
   }
   Text operator()(const BecauseYouLiked& why) const { return "Because you liked " + why.title; }
   Text operator()(const MoreByAuthor& why) const { return "More by " + why.author; }

@@ -73,9 +73,9 @@ std::string club_posts_text(const ClubPostsItem& posts) {
   std::vector<std::string> names;
   for (const ProfileSummary& author : posts.authors) names.push_back(author.display_name);
   if (posts.other_authors > 0) names.push_back(core::counted(posts.other_authors, "other"));
-  std::string text = posts.post_count == 1 ? "New post" : core::grouped(posts.post_count) + " new posts";
+  std::string text = posts.post_count == 1 ? "New post" : std::to_string(posts.post_count) + " new posts";
   if (!names.empty()) text += " from " + core::listed(names);
-  if (posts.thread_count > 1) text += " in " + core::grouped(posts.thread_count) + " threads";
+  if (posts.thread_count > 1) text += " in " + std::to_string(posts.thread_count) + " threads";
   return text;
 }
 

@@ -30,7 +30,7 @@ View cover(const Book& book, double width, bool showsTitle) {
 
 View HighlightBookTile(const Book& book) {
   constexpr double width = 84;
-  const View badge = Text(core::grouped(book.count))
+  const View badge = Text(std::to_string(book.count))
                          .font(Caption2, Weight::bold)
                          .equalDigits()
                          .fixed()
@@ -53,7 +53,7 @@ View row(const Book& book) {
       VStack({.gap = 2, .align = Leading}, {Text(book.title).font(Body, Weight::medium).color(QvlColor::ink).lines(2),
                                             If(!by.empty(), [&] { return Text(by).font(Caption).lines(1); })});
   return HStack({.gap = 12}, {cover(book, 40, false), names.fillWidth(Leading),
-                              Text(core::grouped(book.count)).font(Callout).equalDigits().fixed(), LibraryChevron()})
+                              Text(std::to_string(book.count)).font(Callout).equalDigits().fixed(), LibraryChevron()})
       .color(QvlColor::inkSecondary)
       .padding(Vertical, 8)
       .with(qvlRule());

@@ -83,7 +83,7 @@ View books(HighlightsModel& model) {
   const View rail = HighlightBookRail(model);
   if (!rail) return {};
   return section("Books",
-                 {textButton("All " + core::grouped(model.summary->book_count), push(model, route::highlightBooks))
+                 {textButton("All " + std::to_string(model.summary->book_count), push(model, route::highlightBooks))
                       .label("All books with highlights")},
                  rail);
 }
@@ -99,7 +99,7 @@ View latest(HighlightsModel& model) {
 
 View found(HighlightsModel& model) {
   return VStack({.gap = 12, .align = Leading},
-                {Text(core::grouped(model.items->size()) + " found").font(Subheadline).color(QvlColor::inkSecondary),
+                {Text(std::to_string(model.items->size()) + " found").font(Subheadline).color(QvlColor::inkSecondary),
                  model.items->empty() ? HighlightsNoMatch(model).fillWidth() : PhoneHighlightCards(model)})
       .padding(Horizontal, side);
 }

@@ -10,7 +10,7 @@ namespace {
 
 View count(std::uint32_t number, const std::string& thing) {
   return VStack({.gap = 0, .align = Leading},
-                {Text(core::grouped(number)).serif(Title).color(QvlColor::ink).equalDigits(),
+                {Text(std::to_string(number)).serif(Title).color(QvlColor::ink).equalDigits(),
                  Text(number == 1 ? thing : thing + "s").font(Caption)})
       .lines(1)
       .fixed()

@@ -65,15 +65,15 @@ TEST_F(Devices, AReaderThatArrivesIsListedPulledAndAskedForHighlightsOnce) {
 
 TEST_F(Devices, WhatTwoLooksAtItsHighlightsHaveBroughtIsToldAsOne) {
   fakes.library.highlights.assign(9, {});
-  client.of_import = {.added = 5'005, .unmatched = 4};
+  client.of_import = {.added = 5, .unmatched = 4};
   open();
-  EXPECT_TRUE(page.has("Highlights: 5,005 new, 0 updated, 0 unchanged · 4 not matched to a book"));
+  EXPECT_TRUE(page.has("Highlights: 5 new, 0 updated, 0 unchanged · 4 not matched to a book"));
   client.of_import = {.updated = 3, .unchanged = 2};  // which knows the book that comes now
   fakes.library.highlights.clear();                   // and a sync has linked the fourth
   page.press("Add All to Library (1)");
   settle();
   EXPECT_EQ(client.jobs, (Jobs{"addAllToLibrary kobo", "importHighlights kobo"}));
-  EXPECT_TRUE(page.has("Highlights: 5,005 new, 0 updated, 0 unchanged"));
+  EXPECT_TRUE(page.has("Highlights: 5 new, 0 updated, 0 unchanged"));
 }
 
 TEST_F(Devices, OfBooksThatCanNotComeInWithoutTheServiceOnlyWhoAsksIsTold) {

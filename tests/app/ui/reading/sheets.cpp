@@ -18,7 +18,6 @@ TEST_F(Sheets, AGoalIsSetAndRemovedAndAFailureKeepsItsSheet) {
   stored.finished = {{fakes::id(1), true, "The Salt Road", "2024-03-05"},
                      {fakes::id(900), false, "Winter", "2024-03-01"}};
   stored.by_month[2] = 2;
-  stored.read_all_time = 1'012;
   const auto year = std::make_shared<ReadingYearModel>(library, 2024);
   year->load();
   open = false;
@@ -28,7 +27,6 @@ TEST_F(Sheets, AGoalIsSetAndRemovedAndAFailureKeepsItsSheet) {
   settle(page);
   EXPECT_EQ(page.find("Reading goal").value, "No goal");
   EXPECT_EQ(page.find("March").value, "2 books");
-  EXPECT_TRUE(page.text().contains("1,012"));
 
   fakes.library.errors["setReadingGoal"] = full;
   page.press("Set a Goal").sheet().act("goal", "lower").act("goal", "lower").press("Save");

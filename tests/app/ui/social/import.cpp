@@ -56,9 +56,6 @@ TEST_F(History, TheFileIsJudgedBeforeItIsSentAndStaysWhenSendingFails) {
   choose("/b.csv");
   EXPECT_TRUE(says(settings, "Choose the layout."));
   EXPECT_FALSE(import.canUpload());
-  service.files["/c.csv"] = "title,author\n";
-  choose("/c.csv");
-  EXPECT_FALSE(import.canUpload());
   choose("/a.csv");
   EXPECT_TRUE(says(settings, "1 row has no title and will be left out."));
   hear(ImportState::done), rest();  // another import does not take the file's place

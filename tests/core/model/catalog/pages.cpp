@@ -103,7 +103,7 @@ TEST(SeriesPage, SaysWhatThereIsWhatWasReadAndWhatIsNext) {
       {page_of({1}, {}, "r"), "1 book|Read||"},
       {page_of({0, 0.5}, {}), "2 shorter works|||"},
       {page_of({1}, 900), "900 books||Start with 0|50 books aren't in the catalog yet."},
-      {page_of({4e9}, {}), "1 book||Start with 0|3,999,999,999 books aren't in the catalog yet."},
+      {page_of({4e9}, {}), "1 book||Start with 0|3999999999 books aren't in the catalog yet."},
   };
   for (const auto& [page, expected] : cases) EXPECT_EQ(lines(page), expected);
   EXPECT_EQ(cases[9].first.gaps.size(), 1'000);

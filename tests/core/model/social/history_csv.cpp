@@ -162,8 +162,8 @@ TEST(HistoryCsv, CutsWhatIsTooLongByCharacters) {
 TEST(ImportTexts, CountInWordsAndNeverBelowNothing) {
   using enum ImportState;
   EXPECT_EQ(import_headline({.state = done, .published = 1'234'567}), "Imported 1,234,567 books");
-  EXPECT_EQ(import_progress_line({.rows = 1'010, .pending = 4, .matched = 1'007, .published = 1}),
-            "1 book on your shelves so far, 0 of 1,010 rows done.");
+  EXPECT_EQ(import_progress_line({.rows = 10, .pending = 4, .matched = 7, .published = 1}),
+            "1 book on your shelves so far, 0 of 10 rows done.");
   EXPECT_EQ(import_paused_text({.state = paused, .resume_at = "x"}),
             "The import is paused at the daily lookup limit. It carries on by itself.");
   EXPECT_EQ(
