@@ -157,14 +157,12 @@ struct Tools {
 }  // namespace
 
 View HighlightsView::body() const {
-  HighlightFiles& files = model.library.get<HighlightFiles>();
   const bool hasNone = *model.counts && model.counts->all == 0 && model.search->empty();
-  const auto none = [&files] {
-    return EmptyHighlights([&files] { files.chooseImport(); }).disabled(files.isImporting);
-  };
-  return ZStack({hasNone ? none() : panes(model)}).fill().with(HighlightsChrome(model)).task([this] {
-    return model.watch();
-  });
+  return ZStack(
+             {hasNone ? EmptyHighlights([this] { model.library.get<HighlightFiles>().chooseImport(); }) : panes(model)})
+      .fill()
+      .with(HighlightsChrome(model))
+      .task([this] { return model.watch(); });
 }
 
 View HighlightsTools(HighlightsModel& model) { return Tools{model}; }

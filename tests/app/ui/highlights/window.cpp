@@ -250,19 +250,6 @@ TEST_F(HighlightsWindow, AnExportDuringAnImportEndsNeither) {
   EXPECT_EQ(model.items->back().text, "brought");
 }
 
-TEST_F(HighlightsWindow, TheFirstImportIsNotBegunTwice) {
-  fakes.library.highlights.clear();
-  library.reload(), rest();
-  core::write_file(folder / "in.csv", "brought");
-  fakes.library.hold("waitForHighlightImport");
-  import("in.csv");
-  loop.until([&] { return fakes.library.asked("waitForHighlightImport") == 1; });
-  rest();
-  ASSERT_TRUE(page.has("No highlights yet"));
-  EXPECT_ANY_THROW(page.press("Import File…"));
-  fakes.library.release("waitForHighlightImport");
-}
-
 TEST_F(HighlightsWindow, AfterASignOutNothingComesOfAnImportOrExport) {
   core::write_file(folder / "in.csv", "brought");
   for (const char* method : {"startHighlightImport", "exportHighlights"}) fakes.library.hold(method);
