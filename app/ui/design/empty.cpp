@@ -67,8 +67,8 @@ View EmptyDevices() {
 View EmptyHighlights(Action importFile) {
   const std::string more = importFile ? " Each one keeps its book, and your notes." : "";
   return QvlEmptyState{{.title = "No highlights yet",
-                        .text = "Mark a passage as you read, and it is kept here. Connect a Kindle or Kobo and its "
-                                "highlights come in too, or import a Readwise export." +
+                        .text = "Connect a Kindle or Kobo and its highlights come in here, or import a Readwise "
+                                "export." +
                                 more,
                         .primary = {"Import File…", "square.and.arrow.down", std::move(importFile)},
                         .example = HighlightSample()}};

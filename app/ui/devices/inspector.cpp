@@ -76,7 +76,10 @@ struct BookForm {
       return canBeAdded() ? remark("Add the book to your library to edit its details.")
                           : remark(device.name + " doesn't let Quarrendel copy books from it.");
     return Group({Button(Label("Edit Details…", "pencil"), [this] { devices.edit(book, device.id); }),
-                  remark("Edits change your library copy. Then send it to " + device.name + " again."),
+                  remark("Edits change your library copy. Then " +
+                         (book.can_update_in_place ? "update the book on " + device.name
+                                                   : "send it to " + device.name + " again") +
+                         "."),
                   Button(Label((book.can_update_in_place ? "Update on " : "Send to ") + device.name,
                                "arrow.triangle.2.circlepath"),
                          [this] { devices.updateOnDevice(book, device.id); })

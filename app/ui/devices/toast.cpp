@@ -53,7 +53,7 @@ Alert removalQuestion(DevicesModel& devices, const DevicesModel::Removal& remova
   if (removal.hasDoubtful)
     kept += count == 1 ? " It may be another edition than your library has, so this may be the only copy."
                        : " Some may be other editions than your library has, so these may be the only copies.";
-  if (kept.empty()) kept = count == 1 ? " The book stays in your library." : " The books stay in your library.";
+  if (kept.empty()) kept = count == 1 ? " It stays in your library." : " They stay in your library.";
   return {.title = count == 1 ? "Remove this book from the reader?"
                               : "Remove " + std::to_string(count) + " books from the reader?",
           .message = std::string(count == 1 ? "The file is" : "The files are") + " deleted from the reader." + kept,

@@ -82,8 +82,7 @@ struct Tools {
 
   Place::Search bookSearch() const {
     const bool isHere = listsBooks(library);  // else what is found would stay out of sight
-    return {isHere ? library.browse.query.bind() : words.bind(),
-            isHere ? "Search, or tag:sf author:\"Austen\"" : "Search your library",
+    return {isHere ? library.browse.query.bind() : words.bind(), "Search, or tag:sf author:\"Austen\"",
             [isHere, found = found, words = words.bind(), &library = library](const KeyPress& key) {
               if (key.modifiers || (key.key != "Down" && key.key != "Return")) return false;
               if (!isHere) {

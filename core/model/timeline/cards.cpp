@@ -171,7 +171,7 @@ class EntryWriter {
     entry_.my_half_stars.reset();
     if (const ClubRef* club = club_of(*main_)) {
       const bool is_pick = std::holds_alternative<ClubPickItem>(main_->kind);
-      entry_.verb = is_pick ? "picked it for " + club->name : "scheduled a meeting of " + club->name;
+      entry_.verb = is_pick ? "picked it for " + club->name : "scheduled a " + club->name + " meeting";
       return;
     }
     main_ = first<ShelvedItem>();
