@@ -7,7 +7,6 @@
 #include "app/ui/timeline/explore.h"
 #include "app/ui/timeline/model.h"
 #include "app/ui/window/new_shelf.h"
-#include "app/ui/window/views.h"
 #include "core/base/folded.h"
 #include "core/base/text.h"
 
@@ -67,7 +66,6 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
       {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.get<NewShelf>().open(); }},
       {"go-library", "Go to Library", "books.vertical", go(SidebarItem::library)},
       {"go-devices", "Go to Devices", "externaldrive", go(devicesKind)}};
-  if (!hasInspector(navigation)) std::erase_if(all, [](const PaletteCommand& one) { return one.id == "inspector"; });
   if (hasTimeline(library.clients))
     all.push_back(
         {"find-readers", "Find Readers…", "person.2", [&navigation] { navigation.searchIn({timelineKind}); }});
