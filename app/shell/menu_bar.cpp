@@ -70,9 +70,9 @@ View MenuBar::body() const {
     });
     menus = {
         menu("File", {item("Add Books…", "Ctrl+O", [&model] { model.imports.choose(); }),
+                      item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.syncNow(); }),
                       item("New Smart Shelf…", "Ctrl+Shift+N", [&model] { model.get<NewShelf>().open(); }),
-                      item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.syncNow(); }), from_calibre, Divider(),
-                      choices, Divider(), quitting}),
+                      from_calibre, Divider(), choices, Divider(), quitting}),
         edit,
         menu("View",
              {show("Covers", "Ctrl+Alt+1", Browse::Layout::grid), show("Table", "Ctrl+Alt+2", Browse::Layout::table),

@@ -30,6 +30,9 @@ TEST_F(MenuBarTest, LeadsToAllPlacesByMouseAndKey) {
   EXPECT_FALSE(library.navigation.showSidebar);
   EXPECT_TRUE(library.navigation.showInspector);
   EXPECT_TRUE(library.get<NewShelf>().form);
+  EXPECT_EQ(page.menu("File").titles(),
+            (std::vector<std::string>{"Add Books…", "Sync Now", "New Smart Shelf…", "-", "Import from calibre…", "-",
+                                      "Settings…", "-", "Quit"}));
   page.menu("File").press("Import from calibre…");
   EXPECT_TRUE(computer.desktop.asked.back().contains("your calibre library"));
   page.key("Ctrl+,").menu("File").press("Quit");
