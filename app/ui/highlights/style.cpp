@@ -116,17 +116,11 @@ View HighlightCover(const Highlight& highlight, const HighlightsModel::Source& s
 }
 
 View HighlightsNoMatch(HighlightsModel& model) {
-  const bool isFiltered = model.notesOnly || *model.colour;
-  if (!model.search->empty()) {
-    const std::string title = "No Results for “" + *model.search + "”";
-    if (!isFiltered && model.scope->kind == HighlightScope::all)
-      return EmptyState("magnifyingglass", title, "Check the spelling or try a new search.");
-    return EmptyState("magnifyingglass", title, "Nothing here matches.", Button("Search All Highlights", [&model] {
-                        if (!model.library.navigation.phone) model.library.navigation.goTo(highlightsItem({}));
-                        model.show(HighlightScope{});  // with what was typed
-                      }));
-  }
+  if (!model.search->empty())
+    return EmptyState("magnifyingglass", "No Results for “" + *model.search + "”",
+                      "Check the spelling or try a new search.");
   if (model.isSifting) return Spacer();  // that the last search found nothing doesn't mean that nothing is here
+  const bool isFiltered = model.notesOnly || *model.colour;
   const auto showAll = [&model] {
     return Button("Show All", [&model] {
       model.notesOnly = false;

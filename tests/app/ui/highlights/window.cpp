@@ -107,21 +107,6 @@ TEST_F(HighlightsWindow, SaysThatAHighlightWasAddedWhereTheListLacksIt) {
   EXPECT_TRUE(add());
 }
 
-TEST_F(HighlightsWindow, ASearchThatFindsNothingHereGoesOnInAllHighlights) {
-  for (const bool isFiltered : {false, true}) {
-    go(highlightsItem(
-        {isFiltered ? HighlightScope::all : HighlightScope::book, isFiltered ? "" : fakes::id(1).text()}));
-    model.notesOnly = isFiltered;
-    page.type("Search", "passage 5");
-    rest();
-    page.press("Search All Highlights");
-    rest();
-    EXPECT_EQ(library.navigation.selection.peek(), highlightsItem({}));
-    EXPECT_EQ(model.items->size(), 1u);
-    EXPECT_EQ(*model.search, "passage 5");
-  }
-}
-
 TEST_F(HighlightsWindow, WhatASearchFindsIsReadFromItsTop) {
   for (int number = 100; number < 300; ++number)
     stored.push_back({.id = mark(number), .source = "reader", .text = "tale " + std::to_string(number)});
@@ -174,6 +159,10 @@ TEST_F(HighlightsWindow, AnEmptyListOffersToTakeItsFiltersAwayOnlyWhenItHasSome)
   go(highlightsItem({HighlightScope::favourites}));
   EXPECT_TRUE(page.has("No highlights here"));
   EXPECT_FALSE(page.has("Show All"));
+  page.type("Search", "whale");
+  rest();
+  EXPECT_TRUE(page.has("No Results for “whale”"));
+  page.type("Search", "");
   go(highlightsItem({}));
   model.colour = "purple";
   rest();
