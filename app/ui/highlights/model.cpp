@@ -231,9 +231,9 @@ HighlightsModel::Source HighlightsModel::sourceOf(const Highlight& highlight) co
 }
 
 std::string HighlightsModel::copyText(const Highlight& highlight) const {
-  const Source source = sourceOf(highlight);
-  return (highlight.text.empty() ? highlight.note.value_or("") : "“" + highlight.text + "”") + "\n— " + source.title +
-         (source.authors.empty() ? "" : " · " + core::joined(source.authors));
+  const std::string authors = core::joined(highlight.source_authors);
+  return (highlight.text.empty() ? highlight.note.value_or("") : "“" + highlight.text + "”") + "\n— " +
+         sourceOf(highlight).title + (authors.empty() ? "" : " · " + authors);
 }
 
 // --- Changes

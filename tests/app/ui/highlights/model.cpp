@@ -233,7 +233,7 @@ TEST_F(Marked, TitleAndOrderSayWhatIsListed) {
     EXPECT_EQ(model.title(), title);
     EXPECT_EQ(model.orderLabel(), label);
   }
-  EXPECT_EQ(model.copyText(stored[0]), "“passage 1”\n— The Salt Road · Ann Lee");
+  EXPECT_EQ(model.copyText(stored[0]), "“passage 1”\n— The Salt Road");
   EXPECT_EQ(model.copyText({.source_authors = {"A", "B"}, .note = "Mine"}), "Mine\n— Unknown book · A, B");
 }
 
