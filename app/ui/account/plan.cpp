@@ -8,7 +8,7 @@
 #include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/model/library/texts.h"
-#include "core/model/social/share_card.h"
+#include "core/model/web_site.h"
 
 namespace app {
 
@@ -43,7 +43,7 @@ View PlanRows(const AccountPlan& plan, Desktop& desktop) {
               If(plan.purchasable,
                  [&] {
                    return Button(plan.plan == "free" ? "Upgrade…" : "Change Plan…",
-                                 [&desktop] { desktop.openAddress(model::public_page("/settings/plan")); });
+                                 [&desktop] { desktop.openAddress(model::web_page("/settings/plan")); });
                  })})
       .padding(Vertical, 4);
 }

@@ -6,8 +6,10 @@
 #include <fstream>
 
 #include "app/ui/account/plan.h"
+#include "core/model/web_site.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
+#include "tests/support/settings.h"
 #include "view/probe.h"
 
 namespace app {
@@ -98,9 +100,10 @@ TEST_F(SettingsTest, ThePlanIsLoadedAtEachVisitAndGoesWithItsReader) {
   const auto settle = [&] { loop.run_steps(), page.settle(); };
   const auto visit = [&] { settle(), page.press("Reading Profile").press("General"), settle(); };
   settle();
+  support::Settings variables;
+  variables.set("QVL_PUBLIC_WEB_BASE", "https://shared.example");  // which is for links that readers share
   page.press("Upgrade…");
-  EXPECT_TRUE(computer.desktop.asked.back().ends_with("/settings/plan"));
-  EXPECT_FALSE(computer.desktop.asked.back().ends_with("//settings/plan"));
+  EXPECT_EQ(computer.desktop.asked.back(), "open " + model::web_page("/settings/plan"));
 
   fakes.plan.plan = {.plan = "plus", .name = "Plus", .used_bytes = 1'500'000'000, .quota_bytes = 2'500'000'000};
   visit();
