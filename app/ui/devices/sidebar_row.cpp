@@ -28,12 +28,11 @@ struct DropRow {
 
 View DeviceDropRow(DevicesModel& devices, const model::ConnectedDevice& device) { return DropRow{devices, device}; }
 
-// A reader that cannot take them says why.
 View sendsDrops(const View& target, DevicesModel& devices, const std::string& id, Binding<bool> hovering) {
   const auto drop = [&devices, id](const Drop& books) {
     const model::ConnectedDevice* const device = devices.find(id);
     const bool isTaken = device && devices.canSend(*device);
-    devices.send(droppedIds(books), id);
+    if (isTaken) devices.send(droppedIds(books), id);
     return isTaken;
   };
   return target.onDrop({bookDrag}, drop, std::move(hovering));

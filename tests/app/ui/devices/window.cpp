@@ -203,6 +203,8 @@ TEST_F(Devices, AChoreYieldsToASendAndGoesOnAfterwards) {
   page.drop("sidebar-device-kobo", {.type = bookDrag, .text = book(2) + " " + book(3)});
   settle();
   EXPECT_TRUE(page.text().contains("Sending 2 books…"));
+  EXPECT_ANY_THROW(page.drop("sidebar-device-kobo", {.type = bookDrag, .text = book(1)}));
+  EXPECT_EQ(toast(), "Sending 2 books to Kobo…");
 
   devices.addToLibrary(devices.details->back(), "kobo");
   EXPECT_EQ(toast(), "Kobo is busy. Wait for the current operation to finish.");
