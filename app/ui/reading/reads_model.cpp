@@ -113,7 +113,7 @@ std::string readLine(const model::WorkRead& read) {
     return day && core::parse_day(*day) ? model::friendly_date(*day) : "";
   };
   const std::string start = date(read.started_on), finish = date(read.finished_on);
-  if (start.empty() || start == finish) return finish.empty() ? "Date unknown" : "Finished " + finish;
+  if (start.empty()) return finish.empty() ? "Date unknown" : "Finished " + finish;
   return finish.empty() ? "Started " + start + ", finish date unknown" : start + " – " + finish;
 }
 

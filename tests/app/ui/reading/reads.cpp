@@ -18,7 +18,7 @@ struct Reads : Window {
 TEST(ReadLines, TellWhatIsKnown) {
   const std::pair<model::WorkRead, const char*> cases[] = {
       {{{}, "2024-03-01", "2024-03-09"}, "1 March 2024 – 9 March 2024"},
-      {{{}, "2024-03-09", "2024-03-09"}, "Finished 9 March 2024"},
+      {{{}, "2024-03-09", "2024-03-09"}, "9 March 2024 – 9 March 2024"},
       {{{}, "2024-03-01", {}}, "Started 1 March 2024, finish date unknown"},
       {{{}, "soon", "2024-03-09"}, "Finished 9 March 2024"},
       {{{}, "2024-13-01", {}}, "Date unknown"}};
