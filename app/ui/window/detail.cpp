@@ -124,14 +124,15 @@ struct Tools {
 
   View wide() const {
     Browse& browse = library.browse;
-    const View arrange = If(listsBooks(library), [&] {
+    const bool isList = listsBooks(library);
+    const View arrange = If(isList, [&] {
       return Group({layoutPicker(browse, true),
                     Menu(Icon("arrow.up.arrow.down"), SortItems(browse)).label("Sort").tooltip("Sort"),
-                    groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By"),
-                    SendToDeviceToolbarButton(library)});
+                    groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By")});
     });
+    const View send = If(isList, [this] { return SendToDeviceToolbarButton(library); });
     return HStack({.gap = 8},
-                  {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), import(), sync(),
+                  {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), send, import(), sync(),
                    tool("command", "Commands", showPalette()), inspectorButton(library), accountMenu(library)});
   }
   // What does not fit stands in one menu.

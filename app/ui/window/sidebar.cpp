@@ -33,7 +33,7 @@ View Sidebar::body() const {
       If(library.clients.calibre, [this] { return CalibreImportBar{library.get<CalibreImportModel>()}; });
   return List(selected, sections(navigation.places), {.menu = menu, .sidebar = true})
       .label("Sidebar")
-      .pinned(Bottom, VStack({.gap = 0}, {Divider(), import, calibre, library.hooks.notice, SyncStatusBar{library}}))
+      .pinned(Bottom, VStack({.gap = 0}, {Divider(), calibre, import, library.hooks.notice, SyncStatusBar{library}}))
       .background(QvlColor::well);
 }
 

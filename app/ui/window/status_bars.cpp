@@ -72,7 +72,7 @@ View SyncStatusBar::body() const {
   else if (pending.queued > 0)
     now = bar(Icon("icloud.and.arrow.up").silent(), counted(pending.queued, "change") + " to sync");
   else if (pending.parked == 0)
-    now = bar(Icon("checkmark.icloud").color(CardTone::green).silent(), "Up to date");
+    now = bar(Icon("checkmark.icloud").silent(), "Up to date");
   return VStack({.gap = 0}, {If(pending.parked > 0, [&] { return refused(library, pending); }), now});
 }
 
