@@ -33,17 +33,18 @@ View SourcesSummary::body() const {
   for (const model::FieldSource& field : sources.fields)
     if (field.can_reset_to_catalog || field.can_use_file_value) rows.push_back(fieldSourceRow(page, field));
   return VStack({.gap = 8, .align = Leading},
-                {HStack({.gap = 6, .align = Baseline},
+                {HStack({.gap = 4, .align = Baseline},
                         {Icon(sources.linked ? "checkmark.seal" : "doc", IconSize::small).silent(),
                          Text(sources.summary).fixed(false, true)}),
                  If(!rows.empty(),
                     [this] {
                       return Button(expanded ? "Hide Sources" : "Sources…", [this] { expanded = !expanded; })
                           .buttonLook(PlainButton)
+                          .font(Caption, Weight::medium)
                           .color(QvlColor::accent)
                           .hint("Shows where each detail came from and lets you switch");
                     }),
-                 If(expanded, [&] { return Group(rows); }),
+                 If(expanded, [&] { return VStack({.gap = 12, .align = Leading}, rows).padding(Top, 4); }),
                  If(*page.linkError, [](const core::CoreError& error) { return IssueLabel(readable(error)); })})
       .font(Caption)
       .color(QvlColor::inkSecondary);

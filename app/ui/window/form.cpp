@@ -32,7 +32,7 @@ View Header::body() const {
        If(book.size && *book.size >= 0, [&] { return Text(core::human_bytes(std::uint64_t(*book.size))); }),
        If(book.has_pending, [] { return Label("Not yet synced", "icloud.and.arrow.up"); }),
        If(note, [](std::string_view why) { return Label(std::string(why), "lock.fill").tag("book-protected"); })});
-  return HStack({.gap = 8, .align = Top},
+  return HStack({.gap = 12, .align = Top},
                 {View(BookCover{.book = book.id,
                                 .title = displayTitle(book),
                                 .author = firstAuthor(book),
