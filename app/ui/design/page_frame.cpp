@@ -68,21 +68,20 @@ Color coverTint(const std::optional<core::Id>& book, const std::optional<core::I
   return tint.value_or(placeholderTint(title));
 }
 
-View PageHero(bool wide, const View& picture, const Views& lines) {
+View PageHero(bool wide, const View& picture, const Views& lines, double most) {
   const Align align = wide ? Leading : Center;
   const View text = VStack({.gap = 12, .align = align}, lines).textAlign(align);
   if (!wide) return VStack({.gap = 24}, {picture, text}).fillWidth().padding(Top, 24);
   return HStack({.gap = 32, .align = Bottom},
-                {picture, text.limit({.max_w = 560, .align = Leading}).padding(Bottom, 8), Spacer()})
+                {picture, text.limit({.max_w = most, .align = Leading}).padding(Bottom, 8), Spacer()})
       .padding(Top, 48);
 }
 
 View HeroActions(bool wide, const View& first, const View& second) {
   constexpr double gap = 12;
-  if (wide) return Flow(gap, {first, second});
   const View row = HStack({.gap = gap}, {first, second});
-  const View rows =
-      VStack({.gap = gap}, {HStack({.gap = gap}, {first}), If(second, [&] { return HStack({.gap = gap}, {second}); })});
+  const View rows = VStack({.gap = gap, .align = wide ? Leading : Center},
+                           {HStack({.gap = gap}, {first}), If(second, [&] { return HStack({.gap = gap}, {second}); })});
   return FirstThatFits(Axis::horizontal, {row, rows, Flow(gap, {first, second})});
 }
 
@@ -91,13 +90,16 @@ View Paragraphs::body() const {
   for (const std::string& paragraph : paragraphs)
     if (expanded || shown.size() < preview)
       shown.push_back(Text(paragraph).serif(Body).color(QvlColor::ink).selectable().fixed(false, true));
-  return VStack({.gap = 12, .align = Leading}, {Group(shown), If(paragraphs.size() > preview, [this] {
-                                                  return Button(expanded ? "Less" : "More",
-                                                                [this] { expanded = !expanded; })
-                                                      .buttonLook(PlainButton)
-                                                      .font(Subheadline, Weight::medium)
-                                                      .color(QvlColor::accent);
-                                                })});
+  const View toggle = If(paragraphs.size() > preview, [this] {
+    return Button(expanded ? "Less" : "More", [this] { expanded = !expanded; })
+        .buttonLook(PlainButton)
+        .font(Subheadline, Weight::medium)
+        .color(QvlColor::accent);
+  });
+  const View from =
+      If(source, [](const std::string& text) { return Text(text).font(Caption).color(QvlColor::inkSecondary); });
+  const View foot = from ? HStack({.gap = 16}, {toggle, Spacer(), from}) : toggle;
+  return VStack({.gap = 16, .align = Leading}, {Group(shown), foot});
 }
 
 }  // namespace app

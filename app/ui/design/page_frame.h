@@ -23,15 +23,18 @@ Color readableTint(Color);
 // The mean colour of a cover once it is there, else that of its placeholder. Called within a body.
 Color coverTint(const std::optional<core::Id>& book, const std::optional<core::Id>& work, const std::string& title);
 
-// A picture and lines about it: side by side when wide, else in the middle below each other.
-View PageHero(bool wide, const View& picture, const Views& lines);
-// The buttons below those lines. On a narrow page they stand in two rows, each in the middle, if those fit.
+// A picture and lines about it: side by side when wide, with lines of `most` at most, else in the middle below each
+// other.
+View PageHero(bool wide, const View& picture, const Views& lines, double most = 560);
+// The buttons below those lines: in one row or in two, if those fit.
 View HeroActions(bool wide, const View& first, const View& second);
 
-// The first of some paragraphs, with "More" and "Less" when there are others.
+// The first of some paragraphs, with "More" and "Less" when there are others, and where they come from at the end of
+// that line.
 struct Paragraphs {
   std::vector<std::string> paragraphs;
   std::size_t preview = 2;
+  std::optional<std::string> source{};
   State<bool> expanded{false};
   View body() const;
 };
