@@ -87,9 +87,8 @@ View CardWho::body() const {
                         .tag("card-more")
                         .focus(menuFocused.bind())
                         .opacity(shown ? 1 : 0);
-  // The menu comes in place of the age, so that this stands at the card's edge.
-  const View end = ZStack(Trailing, {age.font(Caption).color(QvlColor::inkSecondary).opacity(shown ? 0 : 1), more});
-  const View row = HStack({.gap = 12}, {face, nameAnd(name, verb).lines(3), Spacer(4), trailing, end});
+  const View row = HStack({.gap = 12}, {face, nameAnd(name, verb).lines(3), Spacer(4), trailing,
+                                        age.font(Caption).color(QvlColor::inkSecondary), more});
   return plain ? row : row.padding(Bottom, 12).with(qvlRule());
 }
 

@@ -241,7 +241,8 @@ TEST_F(Cards, AgesGrowWhileTheWindowStaysOpen) {
   EXPECT_TRUE(page.has("3h"));
   EXPECT_TRUE(page.find("card 0").label.ends_with("3 hours ago"));
   computer.clock.advance(24h), computer.desktop.send(Desktop::Event::wake), page.settle();
-  EXPECT_TRUE(page.has("1d"));
+  const Rect age = page.find("1d").place, menu = page.find("card-more").place;
+  EXPECT_LE(age.x + age.w, menu.x) << "the menu of a card in hand, which phones always show, lies on its age";
 }
 
 TEST_F(Cards, ABookIsOfferedOnlyToThoseWhoHaveItOnNoShelf) {
