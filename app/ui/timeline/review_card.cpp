@@ -71,9 +71,8 @@ View ReviewExcerpt(TimelineModel& model, const core::Id& item, const model::Revi
     // A click on one hidden passage is the same as "Show spoilers".
     const Binding<Spans> shown{[spans = revealed ? allSpans(full.body) : Spans()] { return spans; },
                                [toggle](const Spans&) { toggle(); }};
-    return VStack({.gap = 8, .align = Leading},
-                  {quoteRule(ReviewBodyView{.text = full.body, .revealed = shown, .font = serifFont(Body)}),
-                   If(full.spoiler_spans > 0, [&] { return spoilers.padding(Leading, 16); })});
+    return Group({quoteRule(ReviewBodyView{.text = full.body, .revealed = shown, .font = serifFont(Body)}),
+                  If(full.spoiler_spans > 0, [&] { return spoilers.padding(Leading, 16); })});
   }
   if (posted.spoiler) return SpoilerVeil(loading, toggle);
   const std::string excerpt = posted.excerpt.value_or("");
