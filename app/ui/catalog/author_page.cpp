@@ -51,13 +51,14 @@ View hero(const AuthorPageModel& page, bool wide) {
           [&] { return Text(*profile->life_line).serif(Heading, Weight::regular).color(QvlColor::inkSecondary); }),
        If(page.statsLine(),
           [](const std::string& line) { return Text(line).font(Subheadline).color(QvlColor::inkSecondary); }),
-       If(!others.empty(), [&] { return DetailText("Also published as " + core::joined(others)); })});
+       If(!others.empty(), [&] { return DetailText("Also published as " + core::joined(others)); })},
+      600);
 }
 
 View aboutAuthor(const model::AuthorProfile& author) {
   if (author.bio.empty()) return {};
-  return VStack({.gap = 16, .align = Leading},
-                {PageSectionTitle("About " + author.name), Paragraphs{author.bio}, DetailText(author.attribution)})
+  return VStack({.gap = 16, .align = Leading}, {PageSectionTitle("About " + author.name),
+                                                Paragraphs{.paragraphs = author.bio, .source = author.attribution}})
       .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
 }
 
@@ -106,7 +107,7 @@ View seriesSection(Navigation& navigation, const model::AuthorProfile& author, b
   if (author.series.size() > 1) header.subtitle = std::to_string(author.series.size()) + " series";
   Views cards;
   for (const model::AuthorSeriesSummary& series : author.series)
-    cards.push_back(seriesCard(navigation, series, author.name).frame(wide ? 344 : Ideal).id(series.id.text()));
+    cards.push_back(seriesCard(navigation, series, author.name).frame(wide ? 300 : Ideal).id(series.id.text()));
   return VStack({.gap = 24, .align = Leading}, {header, wide ? Flow(24, cards) : VStack({.gap = 16}, cards)});
 }
 

@@ -54,7 +54,8 @@ View hero(const SeriesPageModel& series, bool wide) {
   });
   return PageHero(
       wide, coverFan(page ? std::span(page->entries) : std::span<const Entry>(), series.name(), wide ? 150 : 118),
-      {Kicker("SERIES"), Text(series.name()).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), facts});
+      {Kicker("SERIES"), Text(series.name()).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), facts},
+      600);
 }
 
 View nextUpCard(Navigation& navigation, const model::SeriesPage& page) {

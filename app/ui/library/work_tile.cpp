@@ -50,11 +50,10 @@ ListedWork listedWork(const model::SeriesEntry& entry) {
 }
 
 View WorkTile::body() const {
-  const View lines = VStack({.gap = 4, .align = Leading},
-                            {above, TitleText(work.title), below, StatusText(work.status()),
-                             If(awaitsDetails, [] { return DetailText("Details on the way").redacted().silent(); })});
-  const View tile =
-      VStack({.gap = 8, .align = Leading}, {work.markedCover(width, hovering).opacity(isMain ? 1 : 0.85), lines});
+  const View tile = VStack({.gap = 8, .align = Leading},
+                           {work.markedCover(width, hovering).opacity(isMain ? 1 : 0.85), above, TitleText(work.title),
+                            below, StatusText(work.status()),
+                            If(awaitsDetails, [] { return DetailText("Details on the way").redacted().silent(); })});
   return work.button(navigation, tile.frame(width, Ideal, Leading), spoken).onHover(hovering.bind());
 }
 

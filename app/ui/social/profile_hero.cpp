@@ -110,7 +110,8 @@ static View actions(ProfilePageModel& page, const model::Profile& profile) {
 View ProfileHero(ProfilePageModel& page, const model::Profile& profile, bool wide) {
   return PageHero(wide, portrait(profile, avatarSize(wide)),
                   {identity(profile, wide), If(!page.isBlocked(), [&] { return counts(page.social.library, profile); }),
-                   HStack({.gap = 12}, {actions(page, profile)}).padding(Top, 8)});
+                   HStack({.gap = 12}, {actions(page, profile)}).padding(Top, 8)},
+                  QvlTokens::readingWidth);
 }
 
 View ProfileSkeleton::body() const {

@@ -280,7 +280,9 @@ View ProfileNotice(const char* symbol, const std::string& title, const std::stri
       .padding(24)
       .background(QvlColor::surface, QvlShape::tile)
       .border(QvlColor::rule, 1, QvlShape::tile)
-      .combine();
+      .combine()
+      .limit({.max_w = QvlTokens::readingWidth})
+      .fillWidth();
 }
 
 std::shared_ptr<Page> profilePage(LibraryModel& library, const std::string& handle) {

@@ -279,6 +279,10 @@ TEST_F(Readers, APageThatComesBackIsReadAgainAndKnowsOfBlocksFromElsewhere) {
 
   open("cora");  // and of a private reader
   EXPECT_TRUE(says("This account is private"));
+  const std::string notice =
+      "This account is private, Follow @cora to see what they read, rate and review. They "
+      "approve every follower.";
+  EXPECT_EQ(page.place(notice).w, 640) << "however wide the page is";
   errors["follow"] = gone;
   press("profile-follow");
   EXPECT_TRUE(says("You blocked @cora"));
