@@ -84,7 +84,7 @@ static View provider(const std::string& title, View icon, const char* tag, Actio
 
 static View OrRule(const std::string& text) {
   const View rule = Filled(rectangle(), QvlColor::inkTertiary.opacity(0.35)).frame(Ideal, 1);
-  return HStack({.gap = 12}, {rule, Text(text).font(Footnote).color(QvlColor::inkSecondary).fixed(), rule});
+  return HStack({.gap = 12}, {rule, Text(text).font(Footnote).color(QvlColor::inkSecondary).fixed(), rule}).silent();
 }
 
 View SocialSignInButtons::body() const {

@@ -223,6 +223,7 @@ TEST_F(SignInTest, TheBrowserCanBeOpenedAgainOrLeft) {
   page.press("Cancel");
   settle();
   EXPECT_TRUE(page.find("Continue with Google").enabled);
+  EXPECT_FALSE(page.text().contains("or use your email")) << "nobody needs to hear the line between them";
   EXPECT_TRUE(page.has("submit-sign-in"));
   EXPECT_EQ(signed_in, 0);
   library.release("signInWith");
