@@ -107,7 +107,7 @@ View seriesSection(Navigation& navigation, const model::AuthorProfile& author, b
   if (author.series.size() > 1) header.subtitle = std::to_string(author.series.size()) + " series";
   Views cards;
   for (const model::AuthorSeriesSummary& series : author.series)
-    cards.push_back(seriesCard(navigation, series, author.name).frame(wide ? 300 : Ideal).id(series.id.text()));
+    cards.push_back(seriesCard(navigation, series, author.name).frame(wide ? 344 : Ideal).id(series.id.text()));
   return VStack({.gap = 24, .align = Leading}, {header, wide ? Flow(24, cards) : VStack({.gap = 16}, cards)});
 }
 
