@@ -138,7 +138,10 @@ class Account final : public interface::AccountClient {
                     .value;
     } catch (const api_client::ApiError& error) {
       const Failure refusal = sign_up_error(error);
-      if (!error.is_problem("email-taken")) throw refusal;
+      const auto is_taken = [](const core::FieldIssue& issue) {  // some services say it in words only
+        return issue.field == "email" && issue.message.contains("already");
+      };
+      if (std::ranges::none_of(refusal.error().issues, is_taken)) throw refusal;
       // Perhaps it is the reader's own: an earlier answer may have been lost on its way.
       try {
         return sign_in(wish.email, wish.password, stop);

@@ -174,6 +174,12 @@ TEST_F(AccountTest, SaysWhyAnAccountCannotBeMade) {
   ASSERT_TRUE(result(library.signOut()));
   sign_up("ada@example.org");
   EXPECT_EQ(reader(), "ada@example.org");
+  ASSERT_TRUE(result(library.signOut()));
+  service.answer_next("POST", "/v1/auth/register", [](support::Visit& visit) {
+    visit.answer(422, R"({"type":"about:blank","title":"email","detail":"registered already","status":422,
+                          "category":"invalid_input"})");
+  });
+  sign_up("ada@example.org");
 
   ASSERT_TRUE(result(library.signOut()));
   model::SignUpInput other = form("ada@example.org");
