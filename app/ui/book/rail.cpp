@@ -27,12 +27,12 @@ static View coverRail(LibraryModel& library, SectionHeader header, const std::ve
     const View shown =
         RailBook{.book = book,
                  .lines = line,
-                 .spoken = displayTitle(book) + (author ? ", " + *author : "") + (caption ? ", " + *caption : ""),
-                 .open = [&library, id = book.id] { library.navigation.openBook(id); }};
-    return (isCurrent  ? shown.mouseThrough()
-            : qvlPhone ? shown
-                       : shown.contextMenu(BookMenu(library, {book.id.text()})))
-        .id(book.id.text());
+                 .spoken = displayTitle(book) + (author ? ", " + *author : "") +
+                           (isCurrent ? ", this book"
+                            : caption ? ", " + *caption
+                                      : ""),
+                 .open = isCurrent ? Action() : [&library, id = book.id] { library.navigation.openBook(id); }};
+    return (isCurrent || qvlPhone ? shown : shown.contextMenu(BookMenu(library, {book.id.text()}))).id(book.id.text());
   };
   return VStack({.gap = 16, .align = Leading}, {std::move(header), Rail(24, 0, {ForEach(books, entry)})});
 }

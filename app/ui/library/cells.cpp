@@ -174,6 +174,7 @@ View RailBook::body() const {
                          .silent();
   const View label = VStack({.gap = 8, .align = Leading}, {cover.padding(Bottom, 4), titleOf(book), lines})
                          .frame(wide, Ideal, Leading);
+  if (!open) return label.combine().label(spoken);
   return Button(label, open).buttonLook(PlainButton).onHover(hovering.bind()).label(spoken).hint("Opens the book");
 }
 

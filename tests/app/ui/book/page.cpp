@@ -67,6 +67,8 @@ TEST_F(BookPages, FollowsChangesAndClosesWithItsBook) {
   open();
   EXPECT_TRUE(window.has("Two."));
   EXPECT_FALSE(window.has("Three."));
+  EXPECT_TRUE(window.find("The Salt Road, Ann Lee, Book 1").pressable);
+  EXPECT_FALSE(window.find("Winter Light, Ann Lee, this book").pressable);
   window.menu("Reading status: Add to Shelf").press("Read");
   rest();
   EXPECT_TRUE(window.has("Reading status: Read"));
