@@ -27,7 +27,7 @@ struct ReviewList {
                      [page = page, reviews](std::size_t i) {
                        return ReviewRow(page, (*reviews)[i]).padding(Bottom, 16).with(qvlRule());
                      }};
-    return VStack({.gap = 24, .align = Leading}, {LazyList(16, rows), If(page->hasMore(), [&] {
+    return VStack({.gap = 24, .align = Leading}, {LazyList(24, rows), If(page->hasMore(), [&] {
                                                     return Button("More reviews", [this] { page->loadMore(); })
                                                         .buttonLook(PlainButton)
                                                         .color(QvlColor::accent)

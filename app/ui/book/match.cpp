@@ -22,7 +22,7 @@ View MatchSuggestionCard(BookPageModel& page, const model::CatalogSuggestion& ma
               Text("Matching it fills in the book's details from the catalog. Your own edits always stay.")
                   .font(Caption)
                   .fixed(false, true),
-              answers.disabled(page.isLinking).padding(Top, 8)});
+              answers.disabled(page.isLinking).padding(Top, 4)});
   return HStack({.gap = 16, .align = Top},
                 {View(BookCover{.work = match.work_id,
                                 .title = match.title,

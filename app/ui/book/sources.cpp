@@ -16,8 +16,9 @@ static View fieldSourceRow(BookPageModel& page, const model::FieldSource& field)
   const View file = Button(Label("Use File Value", "", field.file_value.value_or("")),
                            [&page, key = field.field] { page.useFileValue(key); });
   return HStack(
-             {VStack({.gap = 2, .align = Leading},
-                     {Text(field.label).font(Callout).color(QvlColor::ink), Text(originOf(field))})
+             {.gap = 12, .align = Baseline},
+             {VStack({.gap = 2, .align = Leading}, {Text(field.label).weight(Weight::medium).color(QvlColor::ink),
+                                                    Text(originOf(field)).font(Caption2)})
                   .combine(),
               Spacer(),
               Menu("Change", {field.can_reset_to_catalog ? catalog : View(), field.can_use_file_value ? file : View()})
