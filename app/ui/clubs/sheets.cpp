@@ -30,10 +30,10 @@ struct ClubJoinPreviewSheet {
         VStack({Text(club.name).serif(Display).color(QvlColor::ink).fixed(false, true),
                 HStack({quiet(model::member_text(club)), ClubVisibilityLabel(club.visibility)}),
                 If(club.current_pick, [](const auto& pick) { return quiet("Reading " + pick.work.title); })});
-    return VStack({.gap = 24},
-                  {emblemOf(club, 96), names.textAlign(Center),
-                   If(!club.description.empty(), [&] { return View(ReviewBodyView{club.description}).serif(Body); }),
-                   action(club)});
+    return VStack({.gap = 24}, {emblemOf(club, 96), names.textAlign(Center),
+                                If(!club.description.empty(),
+                                   [&] { return ReviewBodyView{.text = club.description, .font = serifFont(Body)}; }),
+                                action(club)});
   }
   View failure(const core::CoreError& error) const {
     if (error.category != core::ErrorCategory::unavailable)
@@ -45,13 +45,10 @@ struct ClubJoinPreviewSheet {
     const View content = *invitation->card        ? preview(**invitation->card)
                          : *invitation->loadError ? failure(**invitation->loadError)
                                                   : Spinner();
-    return VStack(
-        {.gap = 0},
-        {Text("Invitation").serif(Title2).heading().padding(20).fillWidth(Leading),
-         content.padding(Horizontal, 24).padding(Bottom, 24).limit({.min_h = 280}).fillWidth(),
-         If(!*invitation->outcome, [] {
-           return Group({Divider(), HStack({Spacer(), Button("Close", dismiss, ButtonRole::cancel)}).padding(16)});
-         })});
+    return VStack({.gap = 0},
+                  {Text("Invitation").serif(Title2).heading().padding(20).fillWidth(Leading),
+                   content.padding(Horizontal, 24).padding(Bottom, 24).limit({.min_h = 280}).fillWidth(), Divider(),
+                   HStack({Spacer(), Button("Close", dismiss, ButtonRole::cancel)}).padding(16)});
   }
 };
 

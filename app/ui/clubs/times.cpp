@@ -30,9 +30,9 @@ MeetingTimeLabels meetingTimeLabels(const model::ClubMeeting& meeting, const std
   const std::string local = meetingTimeLabel(meeting.starts_at, here);
   const auto moment = core::parse_time(meeting.starts_at);
   if (!moment || meeting.time_zone == here || !view::isZone(meeting.time_zone)) return {local, {}};
-  const std::string there = meetingTimeLabel(meeting.starts_at, meeting.time_zone);
-  if (there == local) return {local, {}};
-  return {there + " · " + view::writtenMoment(std::int64_t(*moment), "v", meeting.time_zone), local + " your time"};
+  return {meetingTimeLabel(meeting.starts_at, meeting.time_zone) + " · " +
+              view::writtenMoment(std::int64_t(*moment), "v", meeting.time_zone),
+          local + " your time"};
 }
 
 }  // namespace app

@@ -378,6 +378,7 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   fakes.library.errors.clear();
   window.sheet().press("OK");
   rest().sheet().press("Join Night Owls");
+  EXPECT_TRUE(says("Close"));
   rest().sheet().press("Done");
   EXPECT_EQ(top(), "club/" + club.text());
   EXPECT_EQ(names(list.mine()), Texts{"Night Owls"});
@@ -463,6 +464,7 @@ TEST(ClubTimes, AMeetingIsToldInItsZoneAndInTheReaders) {
   const MeetingTimeLabels far = meetingTimeLabels(one, "Asia/Tokyo");
   EXPECT_TRUE(far.start.starts_with("Sat") && holds(far.start, "6:00 PM · ", "18:00 · ")) << far.start;
   EXPECT_TRUE(far.local.value().starts_with("Sun") && holds(*far.local, "8:00 AM your time", "8:00 your time"));
+  EXPECT_EQ(meetingTimeLabels(one, "America/Toronto").local.value().substr(0, 3), "Sat") << "with clocks that agree";
   EXPECT_FALSE(meetingTimeLabels(one, one.time_zone).local);
   one.time_zone = "Mars/Olympus";
   EXPECT_EQ(meetingTimeLabels(one, "Asia/Tokyo").start + " your time", far.local);
