@@ -80,7 +80,7 @@ View ClubComposer::body() const {
                                                HStack({.align = Bottom}, {quote, field, button}), footer(composer)})
       .color(QvlColor::inkSecondary)
       .fixed(false, true)
-      .padding(Horizontal, 20)
+      .padding(Horizontal, 16)
       .padding(Vertical, 12);
 }
 

@@ -136,8 +136,7 @@ struct ClubInviteSheet {
     const PeopleModel::SearchPhase phase = sheet->people.phase();
     if (phase == noResults) rows.push_back(Remark("No readers match “" + *sheet->people.resultsQuery + "”").live());
     if (phase == failed) rows.push_back(LoadFailure(sheet->people.failure, [this] { sheet->people.search(); }));
-    rows.push_back(Remark("They get a notification and see the club until they answer."));
-    return Section("Invite readers", std::move(rows));
+    return Section("Invite readers", std::move(rows), "They get a notification and see the club until they answer.");
   }
 
   View links() const {
@@ -162,8 +161,8 @@ struct ClubInviteSheet {
       rows.push_back(
           swipeable(row, {.trailing = {{"Revoke", "", revoke, ButtonRole::destructive}}}).id(link.id.text()));
     }
-    rows.push_back(Remark("Anyone with a link can join, even a private club, until it expires or you revoke it."));
-    return Section("Invite links", std::move(rows));
+    return Section("Invite links", std::move(rows),
+                   "Anyone with a link can join, even a private club, until it expires or you revoke it.");
   }
 };
 

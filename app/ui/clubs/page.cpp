@@ -63,13 +63,12 @@ View ClubHeader(ClubPageModel& page, const ClubPageData& data, bool wide) {
   const View description = If(!club.description.empty(), [&] {
     Spans all;  // a description hides nothing
     for (std::uint32_t span = 0; span < 64; ++span) all.insert(span);
-    return View(ReviewBodyView{club.description, Binding<Spans>::constant(all)})
-        .serif(Body)
+    return View(ReviewBodyView{club.description, Binding<Spans>::constant(all), serifFont(Body)})
         .color(QvlColor::ink)
         .limit({.max_w = QvlTokens::readingWidth, .align = Leading})
         .fillWidth(wide ? Leading : Center);
   });
-  return VStack({.gap = 24, .align = Leading}, {hero, description});
+  return VStack({.gap = 16, .align = Leading}, {hero, description});
 }
 
 View deletionBanner(ClubPageModel& page, bool mayRestore) {
@@ -79,7 +78,8 @@ View deletionBanner(ClubPageModel& page, bool mayRestore) {
        Text("Only you can see it. Restore it to bring everyone back.").font(Footnote).color(QvlColor::inkSecondary)});
   const View restore =
       If(mayRestore, [&] { return Button("Restore", [&page] { page.restore(); }).with(qvlPill({.prominent = true})); });
-  return HStack({.gap = 12}, {Icon("trash").color(QvlColor::red).silent(), texts.fillWidth(Leading), restore})
+  return HStack({.gap = 12, .align = Baseline},
+                {Icon("trash").color(QvlColor::red).silent(), texts.fillWidth(Leading), restore})
       .padding(16)
       .with(qvlFill(QvlColor::surface, QvlShape::card));
 }

@@ -142,10 +142,10 @@ static View ClubThreadsList(ClubPageModel& page, const std::vector<ClubThreadRow
   const auto row = [&](const ClubThreadRow& thread) {
     return (thread.gated ? hiddenThread : openThread)(page, thread).with(qvlRule()).id(thread.id.text());
   };
-  const View none = If(threads.empty(), [] {
-    return Text("No threads yet.").font(Subheadline).color(QvlColor::inkSecondary).padding(Top, 8);
-  });
-  return VStack({.gap = 0, .align = Leading}, {PageSectionTitle("Discussion"), none, ForEach(threads, row)});
+  const View none =
+      If(threads.empty(), [] { return Text("No threads yet.").font(Subheadline).color(QvlColor::inkSecondary); });
+  return VStack({.gap = 0, .align = Leading},
+                {PageSectionTitle("Discussion").padding(Bottom, 8), none, ForEach(threads, row)});
 }
 
 View ClubReading(ClubPageModel& page, const model::ClubPageData& data) {

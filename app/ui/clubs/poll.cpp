@@ -191,15 +191,13 @@ static View ClubPollContent(const Poll& model) {
   const View chip = ClubChip("Tied at the top", "equal.circle");
   // Keeps its room: a vote moves nothing that is clicked next.
   const View tie = poll->tied ? chip : If(isOpen, [&] { return chip.silent().opacity(0); });
-  const View header =
-      VStack({.gap = 4, .align = Leading},
-             {Text(isOpen ? "Vote for every book you'd happily read" : "The poll is closed")
-                  .serif(Heading)
-                  .color(QvlColor::ink),
-              Text(poll->voters == 1 ? "1 member has voted" : std::to_string(poll->voters) + " members have voted")
-                  .font(Subheadline)
-                  .color(QvlColor::inkSecondary),
-              tie});
+  const View header = VStack(
+      {.gap = 4, .align = Leading},
+      {Text(isOpen ? "Vote for every book you'd happily read" : "The poll is closed").serif(Title).color(QvlColor::ink),
+       Text(poll->voters == 1 ? "1 member has voted" : std::to_string(poll->voters) + " members have voted")
+           .font(Subheadline)
+           .color(QvlColor::inkSecondary),
+       tie});
   const auto nominate = [&] {
     return Button(Label("Nominate a Book", "plus"), [model] { model->startNominating(); })
         .with(qvlPill({.prominent = true}));

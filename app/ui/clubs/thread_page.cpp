@@ -155,7 +155,7 @@ View ClubThreadView::body() const {
   const bool writes = page->canPost || (page->list.isLoaded && page->composer.hasInput());
   const View bar = If(writes && !page->isGated() && page->composer.isReady, [&] {
     return VStack({.gap = 0},
-                  {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 40}).fillWidth()})
+                  {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 32}).fillWidth()})
         .background(QvlColor::paper);
   });
   // Behind a gate the reader may have come as far by the next change of the library.
