@@ -62,9 +62,8 @@ struct ClubMembersView {
   static View rowOf(const std::shared_ptr<ClubMembersModel>& page, const Member& row,
                     const Binding<std::optional<Alert>>& question) {
     const auto line = [&](const View& end) {
-      return HStack({.gap = 12},
-                    {ClubPerson(row.member.display_name + (row.is_me ? " (you)" : ""), row.member.handle, 32),
-                     end.fixed()})
+      return HStack({.gap = 12}, {ClubPerson(row.member.display_name, row.member.handle, 32, row.is_me ? " (you)" : ""),
+                                  end.fixed()})
           .padding(Vertical, 10);
     };
     if (row.state == MemberState::requested)
