@@ -91,15 +91,14 @@ struct PickUpBar {
              Button(Text(card.title).serif(Heading).color(QvlColor::ink).lines(2), open).buttonLook(PlainButton),
              progress})
             .fillWidth(Leading)};
-    const View change =
-        If(update, [this] { return Button("Update progress", update).with(qvlPill({Pill::card, true})); });
-    const View others = If(more > 0, [this] {
-      return Button(std::to_string(more) + " more reading", showAll)
-          .buttonLook(PlainButton)
-          .font(Subheadline, Weight::medium)
-          .color(QvlColor::accent);
-    });
-    const View actions = If(change || others, [&] { return HStack({change, Spacer(), others}); });
+    const View actions =
+        HStack({If(update, [this] { return Button("Update progress", update).with(qvlPill({Pill::card, true})); }),
+                Spacer(), If(more > 0, [this] {
+                  return Button(std::to_string(more) + " more reading", showAll)
+                      .buttonLook(PlainButton)
+                      .font(Subheadline, Weight::medium)
+                      .color(QvlColor::accent);
+                })});
     return VStack({.gap = 12, .align = Leading},
                   {qvlLargeText() ? VStack({.gap = 12, .align = Leading}, book) : HStack({.gap = 16}, book), actions})
         .padding(16)
