@@ -123,7 +123,7 @@ View ProgressUpdateSheet::body() const {
   const View finished =
       Label("Finished", "checkmark.circle.fill").font(Subheadline, Weight::medium).color(QvlColor::accent);
   const View form = VStack(
-      {.gap = 20, .align = Leading},
+      {.gap = 24, .align = Leading},
       {Text(update.subject.title).serif(Heading).color(QvlColor::ink).lines(2),
        HStack({.align = Baseline}, {Text(update.label()).serif(Display).equalDigits().color(QvlColor::ink), Spacer(),
                                     If(update.finishes(), [&] { return finished; })}),
