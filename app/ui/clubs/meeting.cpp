@@ -62,8 +62,10 @@ ClubMeetingEditorModel::ClubMeetingEditorModel(ClubsModel& clubs, core::Id club,
 
 void ClubMeetingEditorModel::follow(const model::ClubMeeting& meeting) {
   using Form = model::ClubMeetingForm;
-  const Form now = model::meeting_form(meeting),
-             mine = core::merged(seen_.peek(), form(), now, &Form::starts_at, &Form::duration_minutes, &Form::time_zone,
+  Form now = model::meeting_form(meeting);
+  if (!core::parse_time(meeting.starts_at))
+    now.starts_at = core::utc_text(clubs_.library.surroundings.clock.unix_ms() / 1000);
+  const Form mine = core::merged(seen_.peek(), form(), now, &Form::starts_at, &Form::duration_minutes, &Form::time_zone,
                                  &Form::location, &Form::video_url, &Form::note);
   seen_ = now;
   timeZone = mine.time_zone;

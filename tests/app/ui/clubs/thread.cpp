@@ -478,6 +478,8 @@ TEST_F(ClubThreads, AMeetingSavedUnchangedStaysUnchanged) {
     EXPECT_FALSE(page->hasSheet()) << zone;
     EXPECT_EQ(service.page(club).next_meeting, meeting) << start;
   }
+  const ClubMeetingEditorModel unreadable(clubs, club, model::ClubMeeting{.id = fakes::id(70), .starts_at = "soon"});
+  EXPECT_EQ(core::day_text(core::local_day(unreadable.startsAt())), clubs.today());
 }
 
 TEST_F(ClubThreads, AMeetingsTimeIsThatOfItsZoneAndItsTextOutlastsAFailure) {
