@@ -1,6 +1,3 @@
-#include <algorithm>
-
-#include "core/cache/text.h"
 #include "core/features/devices/presence.h"
 #include "core/features/devices/progress.h"
 #include "core/features/devices/pull.h"
@@ -80,11 +77,7 @@ class Devices final : public interface::DeviceClient {
   }
 
   Call<std::vector<DeviceBookDetail>> booksOnDevice(std::string device) override {
-    return call([device](DeviceService& service, const Stop& stop) {
-      std::vector<DeviceBookDetail> books = books_on_device(service, device, stop);
-      std::ranges::stable_sort(books, {}, [](const auto& book) { return cache::sort_key(book.title); });
-      return books;
-    });
+    return call(books_on_device, device);
   }
   Call<std::uint32_t> notInLibrary(std::string device) override { return call(not_in_library, device); }
   Call<std::vector<BookDevicePresence>> presence(Ids books) override { return call(features::presence, books); }
