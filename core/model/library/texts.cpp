@@ -1,7 +1,5 @@
 #include "core/model/library/texts.h"
 
-#include <unicode/locid.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -182,13 +180,8 @@ std::string language_name(std::string_view code) {
       {"kor", "Korean"},   {"sv", "Swedish"},  {"swe", "Swedish"},   {"pl", "Polish"},      {"pol", "Polish"},
       {"la", "Latin"},     {"lat", "Latin"},   {"el", "Greek"},      {"gre", "Greek"},      {"ell", "Greek"},
   };
-  std::string lower = core::lower_ascii(code);
-  lower.resize(std::min(lower.find_first_of("_-"), lower.size()));
-  if (const auto name = look_up(names, lower)) return std::string(*name);
-  icu::UnicodeString found;  // the code itself, when there is none
-  std::string name;
-  icu::Locale(lower.c_str()).getDisplayLanguage(icu::Locale::getEnglish(), found).toUTF8String(name);
-  return name.empty() || name == lower ? std::string(code) : name;
+  const std::string lower = core::lower_ascii(code);
+  return std::string(look_up(names, std::string_view(lower).substr(0, lower.find_first_of("_-"))).value_or(code));
 }
 
 std::string friendly_date(std::string_view date) {

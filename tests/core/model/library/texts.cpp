@@ -75,7 +75,7 @@ TEST(BookTexts, FactsLeaveOutWhatIsNotKnown) {
                                                 {"Added", "5 March 2024"}}));
   EXPECT_EQ(format_label("image/webp"), "WEBP");
   EXPECT_EQ(format_label("application/vnd.comicbook-rar"), "CBR");
-  for (const auto& [code, name] : {std::pair("Xx-y", "Xx-y"), {"cs", "Czech"}, {"ger", "German"}, {"tur", "Turkish"}})
+  for (const auto& [code, name] : {std::pair("Xx-y", "Xx-y"), {"cs", "cs"}, {"ger", "German"}, {"PT_br", "Portuguese"}})
     EXPECT_EQ(language_name(code), name);
 }
 
