@@ -145,7 +145,7 @@ struct AuthorView {
               works(*page, wide)};
     };
     // The bibliography's marks come with the profile, so a change of the library asks for both.
-    return View(PageFrame{.tint = tint(*page), .parts = parts})
+    return View(PageFrame{.tint = tint(*page), .parts = parts, .depth = 460, .narrowDepth = 420})
         .task(page->library.get<LibraryChanges>().count.get(), [page] { page->load(); });
   }
 };

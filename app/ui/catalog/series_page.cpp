@@ -179,7 +179,7 @@ struct SeriesView {
               If(page, aboutSeries), LoreInlineSection(series->library, {true, series->seriesID, series->name()}),
               books(*series, wide)};
     };
-    return View(PageFrame{.tint = tint(), .parts = parts})
+    return View(PageFrame{.tint = tint(), .parts = parts, .depth = 460, .narrowDepth = 420})
         .task(series->library.sync.returns.get(), [this] { series->load(); })
         .onChange(series->library.get<LibraryChanges>().count.get(), [this] { series->reloadLocal(); });
   }

@@ -194,7 +194,9 @@ View ClubPageView::body() const {
   const std::tuple readAgainAt(library.get<LibraryChanges>().count.get(), club->clubs.social.myHandle(),
                                library.get<Minute>().today());
   const View page = PageFrame{.tint = *club->page ? clubCloth(club->clubID) : Clear,
-                              .parts = [club = club](bool wide) { return content(*club, wide); }};
+                              .parts = [club = club](bool wide) { return content(*club, wide); },
+                              .depth = 380,
+                              .narrowDepth = 360};
   return whileInSight(page, readAgainAt, [club = club] {
     club->watch();
     return [club] { club->rest(); };

@@ -53,7 +53,7 @@ View PageFrame::body() const {
                                    .limit({.max_w = QvlTokens::pageWidth})
                                    .fillWidth()
                                    .padding(Leading, indexWidth)
-                                   .background(wash.frame(Ideal, wide ? 520 : 460), Top);
+                                   .background(wash.frame(Ideal, wide ? depth : narrowDepth), Top);
            return Scroll(Axis::vertical, column, {.to = scrollTo, .toward = Top})
                .overlay(If(indexWidth > 0, [&] { return index.frame(indexWidth, Ideal, Leading).padding(Top, 48); }),
                         TopLeading);

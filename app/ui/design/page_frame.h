@@ -12,8 +12,9 @@ inline constexpr double widePage = 900;  // points, from which a page has its wi
 struct PageFrame {
   Color tint;
   std::function<Views(bool wide)> parts;
-  View index{};                     // beside a wide page; stays while that scrolls
-  Binding<std::string> scrollTo{};  // set to the id of a part
+  View index{};                           // beside a wide page; stays while that scrolls
+  Binding<std::string> scrollTo{};        // set to the id of a part
+  double depth = 520, narrowDepth = 460;  // of the wash
   View body() const;
 };
 

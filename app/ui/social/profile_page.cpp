@@ -235,9 +235,10 @@ struct ProfilePageView {
     // The reader's own page shows shelves as they were last synced.
     const int shelfChanges = me && me->handle == page->handle ? *library.get<LibraryChanges>().count : 0;
     const View shown = PageFrame{.tint = placeholderTint(*page->handle).opacity(0.8),
-                                 .parts = [page = page, open = openShelf.bind(), extra = extra](bool wide) {
-                                   return content(*page, wide, open, extra);
-                                 }};
+                                 .parts = [page = page, open = openShelf.bind(),
+                                           extra = extra](bool wide) { return content(*page, wide, open, extra); },
+                                 .depth = 420,
+                                 .narrowDepth = 400};
     return whileInSight(shown, std::tuple(*page->social.relations, *library.sync.returns, listChanges, shelfChanges),
                         [page = page] { page->load(); })
         .onChange(mine, [this] { page->followOwnProfile(); })
