@@ -45,8 +45,7 @@ struct BookForm {
   }
 
   View facts() const {
-    Views rows{fact("Series", book.series), fact("Language", book.language.transform(model::language_name)),
-               fact("Publisher", book.publisher)};
+    Views rows{fact("Series", book.series), fact("Language", book.language), fact("Publisher", book.publisher)};
     for (const auto& [scheme, value] : book.identifiers) rows.push_back(fact(model::identifier_label(scheme), value));
     rows.push_back(fact("File", book.path));
     return Section("On the Reader", rows);
