@@ -57,6 +57,14 @@ void AvatarStore::end(Slot& slot, Picture picture) {
   slot.picture = std::move(picture);
 }
 
+std::string initialsOf(std::string_view name, std::string_view handle) {
+  const std::string words = core::collapse(name);
+  if (words.empty()) return core::upper(core::first_letter(handle));
+  const std::size_t gap = words.find(' ');
+  return core::upper(core::first_letter(words)) +
+         (gap == words.npos ? "" : core::upper(core::first_letter(std::string_view(words).substr(gap + 1))));
+}
+
 View AvatarView::body() const {
   const double pixels = size * pixelsPerPoint;
   AvatarStore* const store = avatars;
@@ -65,8 +73,9 @@ View AvatarView::body() const {
   if (picture)
     face = Image(picture, size, size);
   else
-    face = Text(core::upper(core::first_letter(name)))
-               .font(qvlFixed({.size = 0.42 * size, .weight = Weight::semibold, .family = Family::serif}))
+    face = Text(initialsOf(name, handle))
+               .font(qvlFixed({.size = 0.38 * size, .weight = Weight::semibold}))
+               .shrink(0.5)
                .color(White)
                .frame(size, size)
                .background(placeholderTint(handle.empty() ? name : handle));

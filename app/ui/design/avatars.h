@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "app/job.h"
 #include "app/ui/design/surroundings.h"
@@ -44,7 +45,9 @@ class AvatarStore {
 
 extern const Environment<AvatarStore*> avatars;
 
-struct AvatarView {  // or the first letter of the name
+std::string initialsOf(std::string_view name, std::string_view handle);  // of the first two words: "AL"
+
+struct AvatarView {  // or the initials
   std::string name, handle;
   double size = 32;
   View body() const;

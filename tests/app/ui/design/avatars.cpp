@@ -18,6 +18,13 @@ TEST(Avatars, OnePictureServesAllSizesOfABucket) {
   for (const auto& [pixels, bucket] : cases) EXPECT_EQ(avatarBucket(pixels), bucket) << pixels;
 }
 
+TEST(Avatars, InitialsAreOfTheFirstTwoWords) {
+  EXPECT_EQ(initialsOf("Ann", "x"), "A");
+  EXPECT_EQ(initialsOf(" étienne  de la Boétie", "x"), "ÉD");
+  EXPECT_EQ(initialsOf("  ", "ann_reads"), "A");
+  EXPECT_EQ(initialsOf("", ""), "");
+}
+
 TEST(Avatars, AFailureIsLeftAloneForAMinuteAndAPictureIsKept) {
   support::TestLoop loop;
   fakes::FakeSurroundings computer{loop};
