@@ -19,7 +19,7 @@ struct ListSearch final : AccountModel, ClubSearch {
 View section(ClubListModel& list, const char* title, const std::vector<model::Club>& clubs,
              View (*row)(ClubListModel&, const model::Club&)) {
   if (clubs.empty()) return {};
-  return VStack({.gap = 0, .align = Leading},
+  return VStack({.align = Leading},
                 {PageSectionTitle(title), ForEach(clubs, [&](const model::Club& club) { return row(list, club); })});
 }
 
@@ -71,9 +71,7 @@ struct Clubs final : Place {
   std::string title(const std::string&) override { return "Book Clubs"; }
   View content(const std::string&) override { return ClubsListView{library.get<ListSearch>()}; }
   View tools(const std::string&) override {
-    return Button(Icon("person.3.badge.plus"), [this] { newClub(library.get<ClubsModel>()); })
-        .label("New Club")
-        .tooltip("New Club");
+    return Button(Label("New Club", "plus"), [this] { newClub(library.get<ClubsModel>()); });
   }
   std::optional<Search> search() override {
     return Search{library.get<ListSearch>().text.bind(), "Clubs, books or authors"};

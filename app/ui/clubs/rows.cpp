@@ -103,12 +103,11 @@ View ClubInviteRow(ClubListModel& list, const Club& club) {
 
 View FoundClubsSection(ClubListModel& list, const std::string& title, const FoundClubs& found, Action more) {
   if (found.page.items.empty() && !found.page.next_cursor) return {};
-  return VStack({.gap = 0, .align = Leading},
+  return VStack({.align = Leading},
                 {If(!title.empty(), [&] { return PageSectionTitle(title); }),
                  ForEach(found.page.items, [&](const auto& club) { return FoundClubRow(list, club, found.asked); }),
-                 If(more && found.page.next_cursor, [&] {
-                   return ClubTextButton("More Clubs", more).font(Subheadline, Weight::medium).padding(Top, 12);
-                 })});
+                 If(more && found.page.next_cursor,
+                    [&] { return ClubTextButton("More Clubs", more).font(Subheadline, Weight::medium); })});
 }
 
 View PublicClubsSection(ClubListModel& list, const std::string& title) {

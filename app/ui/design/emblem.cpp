@@ -9,7 +9,7 @@ namespace app {
 Color clubCloth(const core::Id& club) { return cloth(model::cloth_index(club.text())); }
 
 View ClubEmblem::body() const {
-  const Shape shape = rounded(size >= 72 ? QvlRadius::xxl : size >= 44 ? QvlRadius::l : size >= 24 ? QvlRadius::s : 4);
+  const Shape shape = rounded(size >= 72 ? QvlRadius::xxl : size >= 44 ? QvlRadius::l : QvlRadius::s);
   const Gradient sheen{.stops = {{White.opacity(0.1), 0}, {Clear, 0.5}, {Black.opacity(0.1), 1}}, .to = {1, 1}};
   const View mark =
       emoji && !emoji->empty()
