@@ -118,7 +118,7 @@ struct CommentRow {
                          .role(Role::group)
                          .label("Comment by " + comment.author.display_name);
     if (comment.depth == 0) return all;
-    return all.padding(Leading, 12)
+    return all.padding(Leading, 10)
         .overlay(Filled({}, QvlColor::rule).frame(2), Leading, false)
         .padding(Leading, (std::min(comment.depth, deepest) - 1) * 14);
   }

@@ -70,7 +70,7 @@ View ReviewBodyView::body() const {
       shown = HStack({.gap = 6, .align = Baseline}, parts);
     } else if (block.kind == model::BlockKind::quote) {
       shown = shown.color(QvlColor::inkSecondary)
-                  .padding(start, 11)
+                  .padding(start, 8)
                   .overlay(Filled({}, QvlColor::inkTertiary).frame(3), start, false);
     }
     return leftwards ? shown.fillWidth(Trailing) : shown;
@@ -118,7 +118,7 @@ View ReviewCard::body() const {
   };
   return VStack(
              {.gap = 8, .align = Leading},
-             {HStack({author, Spacer(), stars, more}),
+             {HStack({.align = Baseline}, {author, Spacer(), stars, more}),
               If(review.moderation_state == model::ModerationState::hidden,
                  [] { return Label("Hidden by moderators", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
               review.spoiler && !isOpen ? gate() : View(ReviewBodyView{review.body, spans}),

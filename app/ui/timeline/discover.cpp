@@ -50,14 +50,13 @@ struct DiscoverBookCard {
     const double width = 120 * letterGrowth();  // as the button below it
     const std::string byline = model::byline(book);
     const View lines = VStack(
-        {.gap = 4, .align = Leading},
+        {.align = Leading},
         {View(BookCover{.work = book.work_id,
                         .title = book.title,
                         .author = book.authors.empty() ? std::nullopt : std::optional(book.authors.front()),
                         .width = width,
                         .lifted = hovering})
-             .frame(width, width / QvlTokens::coverAspect)
-             .padding(Bottom, 4),
+             .frame(width, width / QvlTokens::coverAspect),
          Text(book.title).font(Subheadline, Weight::semibold).color(QvlColor::ink).lines(2),
          If(!byline.empty(), [&] { return Text(byline).font(Caption).color(QvlColor::inkSecondary).lines(1); }),
          Label(book.explanation, symbolOf(model::reason_kind(book))).font(Caption2).color(QvlColor::accent).lines(2)});
