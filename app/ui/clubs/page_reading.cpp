@@ -116,13 +116,14 @@ static View threadLine(const View& symbol, const View& title, const std::string&
 }
 
 static View hiddenThread(ClubPageModel& page, const ClubThreadRow& thread) {
-  const View reveal = ClubTextButton("Show Anyway", [&page, id = thread.id] { page.reveal(id); });
+  const Action reveal = [&page, id = thread.id] { page.reveal(id); };
   return threadLine(Icon("eye.slash").color(QvlColor::inkSecondary),
                     Text(thread.title).lines(1).redacted().blur(8).silent(),
                     thread.gate_text.value_or("You haven't reached this section yet"),
-                    {reveal.font(Caption, Weight::semibold)})
+                    {ClubTextButton("Show Anyway", reveal).font(Caption, Weight::semibold)})
       .role(Role::group)
-      .label("Hidden thread. " + thread.gate_text.value_or(""));
+      .label("Hidden thread. " + thread.gate_text.value_or(""))
+      .action("Show anyway", reveal);
 }
 
 static View openThread(ClubPageModel& page, const ClubThreadRow& thread) {

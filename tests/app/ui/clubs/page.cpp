@@ -105,6 +105,8 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
   window.press("Show Anyway");
   EXPECT_TRUE(says("Talk of The wreck"));
   EXPECT_FALSE(says("Talk of The whole book"));
+  window.act("Hidden thread. This thread is about the whole book. You haven't finished it yet.", "Show anyway");
+  EXPECT_TRUE(says("Talk of The whole book"));
 }
 
 TEST_F(ClubScreen, FiftyPostsAndPagesReadDuringALoadCostOneMore) {
