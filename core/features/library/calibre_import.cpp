@@ -188,6 +188,7 @@ class Import {
     // Only a book that is here can be edited, and with what the reader has set elsewhere.
     const auto is_behind = [&](const Sent& book) { return book.deduplicated || !account_.cache->book(book.book_id); };
     if (std::ranges::any_of(ready, is_behind)) sync();
+    if (!ready.empty()) start_prefetch(context_);  // their covers come while other books are still to be sent
     for (const Sent& book : ready) {
       tell(CalibreStage::applying, book.from->metadata.title);
       context_.edits.start([&](const core::Stop&) { apply(book); }).wait({});

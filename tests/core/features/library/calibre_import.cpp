@@ -1,5 +1,7 @@
 #include "core/features/library/calibre_import.h"
 
+#include <thread>
+
 #include "core/base/files.h"
 #include "core/features/reading/reading.h"
 #include "core/interface/calibre.h"
@@ -165,6 +167,20 @@ TEST(CalibreImportInterrupted, GoesOnAfterAStopOrAFailureAtEachStep) {
     desk.expect_each_book_once();
     EXPECT_EQ(desk.files(), before);
   }
+}
+
+TEST_F(CalibreImport, FetchesCoversWhileOtherBooksAreStillToBeSent) {
+  const auto has_asked = [&] {
+    return std::ranges::any_of(service.requests(),
+                               [](const auto& request) { return request.path.ends_with("/download"); });
+  };
+  bool comes_early = false;
+  get(import([&](CalibreProgress step) {
+    if (step.stage != CalibreStage::uploading || step.done < 8) return;
+    for (int wait = 0; wait < 1'000 && !comes_early; ++wait, std::this_thread::sleep_for(10ms))
+      comes_early = has_asked();
+  }));
+  EXPECT_TRUE(comes_early);
 }
 
 TEST_F(CalibreImport, WaitsWhileTheServiceIsOutOfReach) {
