@@ -42,6 +42,7 @@ constexpr const char *offline = "You seem to be offline. It's back as it was.",
 std::string reason(const core::CoreError& error) {
   if (error.is_cancelled()) return offline;
   if (error.is_profile_required()) return readable(error);
+  if (!error.issues.empty()) return core::Failure(error).what();  // without the names of the fields
   switch (error.category) {
     case core::ErrorCategory::unauthenticated: return "Sign in again to continue.";
     case core::ErrorCategory::forbidden: return "You can't do that here.";

@@ -24,6 +24,8 @@ TEST(Undo, SaysWhyAChangeWasNotMade) {
       {{ErrorCategory::conflict, "Too Many Clubs: "}, "Too Many Clubs."},
       {{ErrorCategory::conflict, "unexpected HTTP 409", {}, core::Cause::not_accepted},
        "Something went wrong on our side. It's back as it was."},
+      {CoreError::invalid({{"quote", "the quote is empty"}, {"body", "the text is empty"}}),
+       "the quote is empty the text is empty"},
       {CoreError::cancelled(), "You seem to be offline. It's back as it was."},
       {CoreError::profile_required(), CoreError::profile_required().message},
   };
