@@ -1,6 +1,6 @@
 #include "core/features/library/calibre_import.h"
 
-#include <thread>
+#include <semaphore>
 
 #include "core/base/files.h"
 #include "core/features/reading/reading.h"
@@ -170,15 +170,11 @@ TEST(CalibreImportInterrupted, GoesOnAfterAStopOrAFailureAtEachStep) {
 }
 
 TEST_F(CalibreImport, FetchesCoversWhileOtherBooksAreStillToBeSent) {
-  const auto has_asked = [&] {
-    return std::ranges::any_of(service.requests(),
-                               [](const auto& request) { return request.path.ends_with("/download"); });
-  };
+  std::counting_semaphore covers(0);
+  const auto listening = clients.covers->onCoverReady([&](interface::CoverReady) { covers.release(); });
   bool comes_early = false;
   get(import([&](CalibreProgress step) {
-    if (step.stage != CalibreStage::uploading || step.done < 8) return;
-    for (int wait = 0; wait < 1'000 && !comes_early; ++wait, std::this_thread::sleep_for(10ms))
-      comes_early = has_asked();
+    if (step.stage == CalibreStage::uploading && step.done == 8) comes_early = covers.try_acquire_for(10s);
   }));
   EXPECT_TRUE(comes_early);
 }
