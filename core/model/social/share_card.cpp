@@ -138,10 +138,8 @@ std::uint32_t cloth_index(std::string_view id) {
   std::uint32_t sum = 0;  // may wrap: only its lowest bits count
   if (digits.empty())
     for (const char byte : id) sum += static_cast<unsigned char>(byte);
-  for (std::size_t at = 0; at < digits.size() / 2; ++at) {
-    const auto byte = core::read_number<std::uint32_t>(digits.substr(at * 2, 2), 16).value_or(0);
-    sum = at < 12 ? sum * 31 + byte : at % 2 ? sum + byte : sum - byte;
-  }
+  for (std::size_t at = 0; at < digits.size(); at += 2)
+    sum = sum * 31 + core::read_number<std::uint32_t>(digits.substr(at, 2), 16).value_or(0);
   return sum % cloths;
 }
 
