@@ -98,8 +98,8 @@ View MarkReadBar(ReadingBoardModel& board) {
 View ReadingToast(ReadingBoardModel& board) {
   return If(*board.toast, [&](const model::ReadingAutoChange& change) {
     return View(QvlToastView{.message = "Moved “" + change.title + "” to " +
-                                        std::string(model::reading_title(change.to_status)) +
-                                        (change.device_name.empty() ? "" : " — " + change.device_name),
+                                        std::string(model::reading_title(change.to_status)) + " — " +
+                                        change.device_name,
                              .symbol = "arrow.right.circle.fill",
                              .actionTitle = "Undo",
                              .action = [&board] { board.undoToast(); },

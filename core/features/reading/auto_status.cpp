@@ -60,11 +60,9 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
       core::sync::create("reading_event", before.event.text(),
                          core::sync::status_event(id, action.status, core::utc_text(clock.unix_ms() / 1000),
                                                   progress.source, {}, core::sync::auto_origin(progress.source))));
-  const std::string elsewhere = is_here ? "" : device_name;
-  result.change = {
-      {before.operation, id, title, book.reading.status, *action.status, elsewhere,
-       "Moved to " + std::string(model::reading_title(action.status)) + (is_here ? "" : " — " + elsewhere)},
-      before};
+  result.change = {{before.operation, id, title, book.reading.status, *action.status, device_name,
+                    "Moved to " + std::string(model::reading_title(action.status)) + " — " + device_name},
+                   before};
   return result;
 }
 

@@ -181,18 +181,19 @@ TEST_F(Board, SummariesOfPrompts) {
 
 TEST_F(Board, AnAutomaticChangeStandsAboveOtherToastsForATimeOfItsOwn) {
   go({SidebarItem::tag, "sea"});
-  const auto moved = [](int id, int book, const char* title, const char* elsewhere = "Kobo") {
+  const auto moved = [](int id, int book, const char* title) {
     return model::ReadingAutoChange{.id = fakes::id(id),
                                     .book_id = fakes::id(book),
                                     .title = title,
                                     .to_status = model::Shelf::reading,
-                                    .device_name = elsewhere};
+                                    .device_name = "Kobo"};
   };
-  const std::string first = "Moved “Road” to Currently Reading — Kobo", second = "Moved “Sea” to Currently Reading";
+  const std::string first = "Moved “Road” to Currently Reading — Kobo",
+                    second = "Moved “Sea” to Currently Reading — Kobo";
   fakes.reading.auto_changes = {moved(50, 1, "Road")};
   changed();
   computer.wait(8s);
-  fakes.reading.auto_changes.push_back(moved(51, 2, "Sea", ""));
+  fakes.reading.auto_changes.push_back(moved(51, 2, "Sea"));
   library.toasts.info("Something else", "else");
   changed();
   window.wait(1s);

@@ -82,8 +82,7 @@ TEST_F(AutoStatuses, TellWhatTheyDid) {
   ASSERT_EQ(changes.size(), 1);
   EXPECT_EQ(changes[0].message, "Moved to Currently Reading — Desk");
   const AutoStatus here = read(add_book({{"title", "Persuasion"}}), 5, core::sync::reader_source(cache().replica_id()));
-  EXPECT_EQ(here.change.value().shown.message, "Moved to Currently Reading");
-  EXPECT_EQ(here.change.value().shown.device_name, "");
+  EXPECT_EQ(here.change.value().shown.message, "Moved to Currently Reading — Desk");
   const auto prompts = clients.reading->markReadPrompts();
   ASSERT_EQ(prompts.size(), 1);
   EXPECT_EQ(prompts[0].message, "You reached the end of “Emma”. Mark it as read?");
