@@ -55,7 +55,7 @@ void Lists::add(const core::Id& list, const core::Id& work) {
 }
 
 void Lists::remove(const BookList& list) {
-  wishes.hold(listKey(list.id), false, "Deleted “" + list.title + "”",
+  wishes.hold(listKey(list.id), false, "Deleted list “" + list.title + "”",
               {"delete the list", [this, id = list.id] { return client.deleteList(id); },
                [this](const auto&) { changes = changes.peek() + 1; }});
 }

@@ -223,6 +223,9 @@ TEST_F(CommunityScreen, AListWhoseAnswerWasLostIsMadeOnce) {
   settle(window);
   EXPECT_FALSE(window.hasSheet());
   EXPECT_EQ(service.lists.size(), 1u);
+  lists.remove(service.lists[0]);
+  settle(window);
+  EXPECT_TRUE(window.has("Deleted list “Sea”"));
 }
 
 TEST_F(CommunityScreen, AListsFormFollowsWhatWasChangedElsewhere) {
