@@ -1,6 +1,7 @@
 #include "core/sync/shelved.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "core/base/text.h"
 #include "core/sync/edits.h"
@@ -56,10 +57,8 @@ void add_said(EntityState& all, const EntityState& other) {
 }
 
 std::vector<std::string> merged_collections(const EntityState& book, const EntityState& work) {
-  std::vector<std::string> merged = members(book, "collections");
-  for (std::string& name : members(work, "collections")) {
-    if (std::ranges::find(merged, name) == merged.end()) merged.push_back(std::move(name));
-  }
+  std::vector<std::string> merged;
+  std::ranges::set_union(members(book, "collections"), members(work, "collections"), std::back_inserter(merged));
   return merged;
 }
 

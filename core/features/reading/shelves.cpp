@@ -175,11 +175,9 @@ std::vector<MyShelfWork> custom_shelf_works(const service::Account& account, std
 Names work_custom_shelves(const service::Account& account, const Id& work) {
   const std::vector<model::BookSummary> copies = account.cache->books_of_work(work);
   if (copies.empty()) return core::sync::members(account.cache->shelved_work(work).value_or(EntityState()), shelves_of);
-  Names names = copies[0].collections;
-  for (const model::BookSummary& copy : copies)
-    for (const std::string& name : copy.collections)
-      if (!std::ranges::count(names, name)) names.push_back(name);
-  return names;
+  std::set<std::string> names;
+  for (const model::BookSummary& copy : copies) names.insert(copy.collections.begin(), copy.collections.end());
+  return {names.begin(), names.end()};
 }
 
 Names set_work_custom_shelf(service::Account& account, const Id& work, std::string_view shelf, bool present,

@@ -95,5 +95,5 @@ TEST(Shelved, BookAndWorkShowWhatWasWrittenLast) {
 
   for (const char* name : {"Sea", "Wind"}) book.sets["collections"][name].adds.insert(model::Id::random());
   for (const char* name : {"Air", "Sea"}) work.sets["collections"][name].adds.insert(model::Id::random());
-  EXPECT_EQ(merged_collections(book, work), (std::vector<std::string>{"Sea", "Wind", "Air"}));
+  EXPECT_EQ(merged_collections(book, work), (std::vector<std::string>{"Air", "Sea", "Wind"}));
 }

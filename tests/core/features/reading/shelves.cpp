@@ -154,8 +154,8 @@ TEST_F(CustomShelves, HoldAWorkOnItsCopyOrOnItself) {
   const Id copy = add_copy(work, "Emma");
   get(shelves.setWorkCustomShelf(work, "Sea", true, "Emma", {}));
   EXPECT_EQ(edits(), before);
-  EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sky", true, "Emma", {})), (Names{"Sky", "Sea"}));
-  EXPECT_EQ(get(library.book(copy)).collections, (Names{"Sky", "Sea"}));
+  EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sky", true, "Emma", {})), (Names{"Sea", "Sky"}));
+  EXPECT_EQ(get(library.book(copy)).collections, (Names{"Sea", "Sky"}));
   EXPECT_EQ(get(library.queryBooks("collection=sea", {})).size(), 1);
 
   const std::uint64_t toast = get(clients.undo->removeFromCollectionUndoable({copy}, "Sea", false)).id;
