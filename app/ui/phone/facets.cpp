@@ -1,5 +1,4 @@
 // All authors, series, genres or tags of the library.
-#include "app/ui/design/texts.h"
 #include "app/ui/phone/library.h"
 #include "app/ui/phone/rows.h"
 #include "core/base/folded.h"

@@ -12,7 +12,7 @@ struct NotificationsButton {
 
   View body() const {
     NotificationsModel& inbox = library.get<NotificationsModel>();
-    const std::string unread = inbox.unread == 0u ? "" : std::to_string(std::min<std::uint64_t>(inbox.unread, 99));
+    const std::string unread = inbox.badge() ? std::to_string(inbox.badge()) : "";
     const View badge = If(!unread.empty(), [&] {
       return Text(unread)
           .font(Caption2, Weight::bold)

@@ -1,7 +1,6 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/share.h"
-#include "app/ui/design/texts.h"
 #include "app/ui/library/hero_target.h"
 #include "app/ui/social/profile_views.h"
 #include "core/model/social/optimistic.h"

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "app/ui/devices/views.h"
 #include "app/ui/library/window_toasts.h"
 #include "app/ui/social/model.h"
