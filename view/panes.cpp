@@ -27,12 +27,13 @@ struct Rail {
         .label(name)
         .padding(Horizontal, 4);
   }
-  // What goes on beyond an edge fades there, as a cover cut in two would look broken.
-  static View fade(bool shown, double edge) {
-    if (!shown) return {};
-    const Color page = ColorRole::paper;
-    return Filled({}, Gradient{.stops = {{page, 0}, {page.opacity(0), 1}}, .from = {edge, 0}, .to = {1 - edge, 0}})
-        .frame(64, Ideal);
+  // What goes on beyond an edge fades there, as a cover cut in two would look broken. What lies behind shows through.
+  View faded(const View& rail, bool before, bool after) const {
+    if (!before && !after) return rail;
+    const double reach = std::min(64 / place->seen, 0.5);
+    return rail.mask(
+        {.stops = {{before ? Clear : Black, 0}, {Black, reach}, {Black, 1 - reach}, {after ? Clear : Black, 1}},
+         .to = {1, 0}});
   }
   View body() const {
     const bool before = place->offset > 0.5, after = place->left() > 0.5;
@@ -42,9 +43,8 @@ struct Rail {
       place = now;
       if (options.moved) options.moved(now);
     };
-    return add(scroll(Axis::horizontal, content, std::move(own)), ScrollPagesAttribute{pages.bind()})
-        .overlay(fade(before, 0), Leading, false)
-        .overlay(fade(after, 1), Trailing, false)
+    const View rail = add(scroll(Axis::horizontal, content, std::move(own)), ScrollPagesAttribute{pages.bind()});
+    return faded(rail, before, after)
         .overlay(edge(before, "chevron.left", "Scroll back", -1), Leading)
         .overlay(edge(after, "chevron.right", "Scroll on", 1), Trailing);
   }

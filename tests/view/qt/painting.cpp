@@ -124,6 +124,21 @@ TEST(Painting, BlackLettersStayBlackUnderAMark) {
   EXPECT_EQ(QColor(picture.pixel(30, 10)), QColor(255, 255, 127));
 }
 
+TEST(Painting, ARailFadesIntoWhateverLiesBehindIt) {
+  const View rail = Scroll(Axis::horizontal, Filled({}, Black).frame(500, 100), {.edgeButtons = true});
+  Window window(rail.background(Color::hex(0x00FF00)), {300, 100});
+  const auto greenAt = [&](int x) {
+    finish(window);
+    const QRgb pixel = paintedWhole(window).pixel(x, 2);
+    return qGreen(pixel) - qRed(pixel);
+  };
+  EXPECT_EQ(greenAt(0), 0);
+  EXPECT_GT(greenAt(299), 250);
+  window.tree().input().wheel({100, 50}, 200, 0);
+  EXPECT_GT(greenAt(0), 250);
+  EXPECT_EQ(greenAt(299), 0);
+}
+
 TEST(Painting, ALineServesAsACover) {
   QImage line(20'000, 1, QImage::Format_RGB32);
   line.fill(Qt::red);
