@@ -334,6 +334,9 @@ int start(int count, char** words, const service::Configuration& configuration, 
   // handle, and would end at the next change of focus.
   QObject::connect(&application, &QGuiApplication::focusWindowChanged, [](QWindow* window) {
     if (window && !window->handle()) window->create();
+    // Where Qt draws the titles, one stays grey after a menu has given the keys back, until something else is drawn.
+    QWidget* const active = QApplication::activeWindow();
+    if (active && active->windowHandle() == window) active->update(0, 0, 1, 1);
   });
   QApplication::setApplicationName("Quarrendel");
   QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
