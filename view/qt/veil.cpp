@@ -124,6 +124,9 @@ bool Veil::event(QEvent* e) {
     case QEvent::DragEnter: e->accept(); return true;
     case QEvent::DragMove:
     case QEvent::Drop: e->ignore(); return true;
+    case QEvent::Enter:  // Qt doesn't tell the window, as this is a part of it: a button behind would stay lit
+      QCoreApplication::postEvent(parentWidget(), new QEvent(QEvent::Leave));
+      return QWidget::event(e);
     default: return QWidget::event(e);
   }
 }

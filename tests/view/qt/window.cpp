@@ -644,6 +644,26 @@ TEST(Window, ASheetKeepsKeysAndMouseAndGivesThemBack) {
   EXPECT_EQ(QApplication::focusWidget(), search);
 }
 
+TEST(Window, WhatLiesBehindASheetIsNoLongerLitByTheMouse) {
+  Prop<bool> shown{false}, lit{false};
+  const auto done = [&] { return Button("Done", [&] { shown = false; }); };
+  Window window(Text("Behind").fill().onHover(lit.bind()).sheet(shown.bind(), done), {400, 300});
+  window.show();
+  settle();
+  const QPointF at(20, 20);
+  QMouseEvent move(QEvent::MouseMove, at, window.widget()->mapToGlobal(at), Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+  QCoreApplication::sendEvent(window.widget(), &move);
+  EXPECT_TRUE(*lit);
+  shown = true;
+  settle();
+  QWidget* const sheet = sheetOf(window);
+  ASSERT_TRUE(sheet);
+  QEnterEvent enter(at, at, window.widget()->mapToGlobal(at));
+  QCoreApplication::sendEvent(sheet->parentWidget(), &enter);
+  settle();
+  EXPECT_FALSE(*lit);
+}
+
 TEST(Window, ASheetGetsTheKeysBackFromTheOneAboveIt) {
   Prop<bool> lower{true}, upper{false};
   Prop<std::string> name;
