@@ -93,7 +93,8 @@ struct ListDetailView {
           between(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from the menu on a book's page."
                                                                            : "This list is empty.")
                                                            .color(QvlColor::inkSecondary)})
-                      .fillWidth(Leading))
+                      .fillWidth(Leading)
+                      .padding(Top, 10))  // as above the first book
               .padding(10));
     const auto find = [items](const Ids& ids) -> const ListItem* {  // a selection outlasts its book
       const auto found =
