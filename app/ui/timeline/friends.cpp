@@ -44,11 +44,12 @@ View FriendsOnWork(LibraryModel& library, const core::Id& work) {
   for (const model::TimelineRow& row : rows)
     if (holds_alternative<model::ReviewedItem>(row.item.kind) && ratingOf(row.item))
       reviewers.insert(row.item.actor.handle);
-  std::set<std::string> shelvers;  // of whom only the newest says where they are
+  std::set<std::pair<std::string, std::string>> told;  // of words said twice, and of where they are, only the newest
   std::erase_if(rows, [&](const model::TimelineRow& row) {
+    const bool tellsWhere = holds_alternative<model::ShelvedItem>(row.item.kind);
     return reminderClub(row.item) ||
-           (holds_alternative<model::ShelvedItem>(row.item.kind) && !shelvers.insert(row.item.actor.handle).second) ||
-           (holds_alternative<model::RatedItem>(row.item.kind) && reviewers.contains(row.item.actor.handle));
+           (holds_alternative<model::RatedItem>(row.item.kind) && reviewers.contains(row.item.actor.handle)) ||
+           !told.emplace(row.item.actor.handle, tellsWhere ? "" : activityText(row.item.kind)).second;
   });
   if (rows.empty()) return {};
   return VStack(

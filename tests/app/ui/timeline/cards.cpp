@@ -264,10 +264,12 @@ TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
         post(ShelvedItem{Shelf::reading, 20}, {}, {}, emma, {"bo_b", "Bo Berg"}), post(RatedItem{2}, {}, {}, emma, me),
         post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim),
         post(ReviewedItem{reviewID, false, {}, 4}, {}, {}, emma, {"cyd", "Cyd Ek"}),
-        post(RatedItem{4}, {}, {}, emma, {"cyd", "Cyd Ek"})});
+        post(RatedItem{4}, {}, {}, emma, {"cyd", "Cyd Ek"}), post(ClubPickItem{owls}, {}, {}, emma, {"dee", "Dee Fox"}),
+        post(ClubPostsItem{owls}, {}, {}, emma, {"dee", "Dee Fox"})});
   Probe friends(FriendsOnWork(library, emma.id));
   EXPECT_EQ(friends.text(),
-            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\nCyd Ek, reviewed it, 2 stars\n");
+            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\nCyd Ek, reviewed it, 2 stars\n"
+            "Dee Fox, posted about it\n");
   friends.press("Cyd Ek, reviewed it, 2 stars");
   EXPECT_EQ(library.get<Reviews>().openedOf(emma.id), reviewID);
   EXPECT_FALSE(FriendsOnWork(library, id(703)));
