@@ -6,6 +6,7 @@
 #include <set>
 
 #include "tests/support/seed.h"
+#include "view/input.h"
 #include "view/layout.h"
 #include "view/qt/bitmap.h"
 #include "view/qt/surface.h"
