@@ -342,13 +342,13 @@ TEST(Window, HidesWithoutAWordOfAPageThatLosesTheKeys) {
     }
     bool has_lost = false;
   };
+  int heard = 0;
   Window window(Text("Contents"));
   window.show();
   settle();
   Page page(window.widget());
   page.show();
   page.setFocus();
-  int heard = 0;
   const QWindow* const handle = window.widget()->windowHandle();
   QObject::connect(handle, &QWindow::focusObjectChanged, &page, [&] { ++heard; });
   window.hide();
