@@ -141,7 +141,7 @@ class Account final : public interface::AccountClient {
       const auto is_taken = [](const core::FieldIssue& issue) {  // some services say it in words only
         return issue.field == "email" && issue.message.contains("already");
       };
-      if (std::ranges::none_of(refusal.error().issues, is_taken)) throw refusal;
+      if (!error.is_problem("email-taken") && std::ranges::none_of(refusal.error().issues, is_taken)) throw refusal;
       // Perhaps it is the reader's own: an earlier answer may have been lost on its way.
       try {
         return sign_in(wish.email, wish.password, stop);
