@@ -78,6 +78,7 @@ struct FieldOptions {
   bool secure = false;   // with a button that reveals
   bool search = false;   // with a magnifying glass and a button that clears
   bool plain = false;    // without frame or line of its own
+  bool code = false;     // in letters of one width
   Action submit{};       // Return; Ctrl+Return in a field of several lines
   Binding<TextRange> selection{};
   std::function<bool(const std::string&)> accepts{};  // what else would become the text is not typed; for one line

@@ -51,6 +51,7 @@ struct FieldView {
     if (row) own.hint.clear();
     View editor = make(Kind::field, {attribute(FieldAttribute{now, own, text.set})});
     if (row) editor = editor.label(options.hint);
+    if (options.code) editor = editor.font({.family = Family::mono});
     if (options.plain && !options.secure && !options.search) return editor;
 
     editor = editor.focus(focused.bind());

@@ -40,13 +40,6 @@ static View named(const std::string& name, const View& field) {
                 {Text(name).font(Caption).color(QvlColor::inkSecondary).silent(), field.label(name)});
 }
 
-static View queryField(Binding<std::string> query) {
-  const View field =
-      Field(std::move(query), {.hint = "author:\"Jane Austen\" tag:fantasy -status:failed", .plain = true});
-  return FieldFrame(field.font({.family = Family::mono}).padding(Horizontal, 8).padding(Vertical, 5), QvlColor::surface,
-                    rounded(7), QvlColor::rule);
-}
-
 namespace {
 
 struct NewShelfView {
@@ -74,11 +67,13 @@ View NewShelfView::body() const {
                   {Text("New Smart Shelf").serif(Title2).heading(),
                    Text("It fills itself, and stays on this computer.").font(Callout).color(QvlColor::inkSecondary)}),
               named("Name", Field(form->name.bind()).defaultFocus()),
-              VStack({.gap = 6, .align = Leading},
-                     {named("Query", queryField(form->query.bind())),
-                      If(issue,
-                         [&] { return IssueLabel(issue->message + " (at " + std::to_string(issue->position) + ")"); }),
-                      help}),
+              VStack(
+                  {.gap = 6, .align = Leading},
+                  {named("Query", Field(form->query.bind(),
+                                        {.hint = "author:\"Jane Austen\" tag:fantasy -status:failed", .code = true})),
+                   If(issue,
+                      [&] { return IssueLabel(issue->message + " (at " + std::to_string(issue->position) + ")"); }),
+                   help}),
               If(!form->problem->empty(), [&] { return IssueLabel(form->problem); }),
               HStack({Spacer(), Button("Cancel", dismiss, ButtonRole::cancel),
                       Button(
