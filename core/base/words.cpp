@@ -12,6 +12,14 @@ std::string counted(std::uint64_t number, std::string_view one, std::string_view
   return many.empty() ? text.append(one) + 's' : text.append(many);
 }
 
+std::string grouped(std::uint64_t number) {
+  return number < 1000 ? std::to_string(number) : grouped(number / 1000) + ',' + padded(number % 1000, 3);
+}
+
+std::string grouped(std::uint64_t number, std::string_view one) {
+  return (grouped(number) + ' ').append(one) + (number == 1 ? "" : "s");
+}
+
 std::string listed(const std::vector<std::string>& names) {
   std::string text;
   for (std::size_t i = 0; i < names.size(); ++i)

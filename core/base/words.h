@@ -9,6 +9,9 @@ namespace core {
 
 // "1 book", "2 books"; `many` for words that take no plain "s".
 std::string counted(std::uint64_t number, std::string_view one, std::string_view many = {});
+// Where large numbers are usual: "1,234,567", "1,234 books".
+std::string grouped(std::uint64_t number);
+std::string grouped(std::uint64_t number, std::string_view one);
 
 std::string listed(const std::vector<std::string>& names);  // "A, B and C"
 std::string joined(const std::vector<std::string>& texts, std::string_view between = ", ");

@@ -6,7 +6,6 @@
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/interface/book_page.h"
-#include "core/model/timeline/texts.h"
 
 namespace app {
 
@@ -85,17 +84,13 @@ bool AuthorPageModel::isAffectedBy(const model::CatalogUpdated& change) const {
   return model::catalog_update_affects(change.kind, change.id, shown->id, works);
 }
 
-static std::string readersText(std::uint32_t count) {
-  return model::grouped(count) + (count == 1 ? " reader" : " readers");
-}
-
 std::optional<std::string> AuthorPageModel::statsLine() const {
   std::optional<std::string> works, own, rating, readers;
   if (!books->empty()) own = std::to_string(books->size()) + " in your library";
   if (const auto& known = *profile) {
     if (known->works_count) works = core::counted(known->works_count, "work");
     rating = ratingText(known->average_rating);
-    readers = known->readers_count.transform(readersText);
+    readers = known->readers_count.transform([](auto count) { return core::grouped(count, "reader"); });
   }
   return lineOf({works, own, rating, readers}, "  ·  ");
 }

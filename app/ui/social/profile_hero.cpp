@@ -3,10 +3,10 @@
 #include "app/ui/design/share.h"
 #include "app/ui/library/hero_target.h"
 #include "app/ui/social/profile_views.h"
+#include "core/base/words.h"
 #include "core/model/social/optimistic.h"
 #include "core/model/social/share_card.h"
 #include "core/model/social/texts.h"
-#include "core/model/timeline/texts.h"
 
 namespace app {
 
@@ -50,10 +50,8 @@ static View counts(LibraryModel& library, const model::Profile& profile) {
         .buttonLook(PlainButton)
         .hint("Shows the list");
   };
-  return HStack({.gap = 16}, {count(profile.follower_count == 1 ? "1 follower"
-                                                                : model::grouped(profile.follower_count) + " followers",
-                                    true),
-                              count(model::grouped(profile.following_count) + " following", false)})
+  return HStack({.gap = 16}, {count(core::grouped(profile.follower_count, "follower"), true),
+                              count(core::grouped(profile.following_count) + " following", false)})
       .font(Subheadline);
 }
 

@@ -5,7 +5,6 @@
 #include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/model/reading/status.h"
-#include "core/model/timeline/texts.h"
 
 namespace model {
 namespace {
@@ -13,7 +12,7 @@ namespace {
 constexpr std::uint64_t week_ms = 7 * 24 * 3'600'000;
 constexpr double sure = 0.95;
 
-std::string books(std::uint64_t count) { return grouped(count) + (count == 1 ? " book" : " books"); }
+std::string books(std::uint64_t count) { return core::grouped(count, "book"); }
 
 std::string phase_text(ImportPass pass) {
   switch (pass) {

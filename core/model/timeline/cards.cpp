@@ -97,7 +97,7 @@ class EntryWriter {
       entry_.stats.push_back({core::counted(*days, "day"), "to finish"});
     else
       entry_.read_on = finished_label(finished_on(*main_) || !rated_ ? *main_ : *rated_);
-    if (detail.page_count) entry_.stats.push_back({grouped(*detail.page_count), "pages"});
+    if (detail.page_count) entry_.stats.push_back({core::grouped(*detail.page_count), "pages"});
     if (const auto& number = detail.year_ordinal)
       entry_.stats.push_back({ordinal(number->n), "book of " + std::to_string(number->year)});
     offer_like(main_), offer_like(rated_);

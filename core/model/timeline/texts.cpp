@@ -74,10 +74,6 @@ std::vector<TimelineStarBar> star_bars(const std::vector<std::uint64_t>& histogr
   return bars;
 }
 
-std::string grouped(std::uint64_t number) {
-  return number < 1000 ? std::to_string(number) : grouped(number / 1000) + "," + core::padded(number % 1000, 3);
-}
-
 std::string ordinal(std::uint64_t number) {
   constexpr const char* endings[] = {"th", "st", "nd", "rd"};
   return std::to_string(number) + endings[number % 100 / 10 == 1 || number % 10 > 3 ? 0 : number % 10];

@@ -25,7 +25,6 @@ std::string stars_text(std::uint8_t half_stars);                       // "3½"
 std::string rating_line(const FeedWorkRating& all, std::uint8_t half_stars);
 std::vector<TimelineStarBar> star_bars(const std::vector<std::uint64_t>& histogram, std::uint8_t half_stars);
 
-std::string grouped(std::uint64_t number);                                                     // "1,234,567"
 std::string ordinal(std::uint64_t number);                                                     // "22nd"
 std::optional<std::string> page_of(std::uint8_t percent, std::optional<std::uint32_t> pages);  // "p. 57 of 320"
 std::optional<std::string> started_ago(const std::optional<std::string>& started_on, core::Day today);

@@ -208,7 +208,7 @@ TEST(TimelineCards, ShortTextsHoldAtTheirEdges) {
       {names_line({"Ann"}, 2, 2), "Ann and 1 other"},
       {initials("@jane") + initials("Jane van Dyke") + initials("") + initials("e\u0301mile 花"), "JAJD?E\u0301花"},
       {ordinal(1) + ordinal(13) + ordinal(22) + ordinal(103) + ordinal(111), "1st13th22nd103rd111th"},
-      {grouped(1'004'050), "1,004,050"},
+      {core::grouped(1'004'050), "1,004,050"},
       {*page_of(0, 320) + ", " + *page_of(200, 4'000'000'000), "p. 1 of 320, p. 4000000000 of 4000000000"},
       {started(-3), "Started today"},
       {started(13), "Started 13 days ago"},
