@@ -96,7 +96,7 @@ TEST_F(SampleWorld, APendingWorkFillsInAndSaysSo) {
     is_told |= update && update->kind == "work" && update->id == work;
   });
   clients.live->start();
-  clock.await_waiter(4s, 1h);  // the stream stands
+  clock.await_waiter(45s);  // for news: the stream stands
 
   EXPECT_TRUE(get(clients.catalog_search->retryCatalogSearch("doyle lost")).more_coming);
   const model::CatalogWork early = get(pages.catalogWork(work));
