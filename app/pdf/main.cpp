@@ -109,7 +109,8 @@ class Text {
       const QList<QPdfLink> found = search.resultsOnPage(page_);
       if (std::size_t(found.size()) != count) continue;
       for (std::size_t i = 0; i < count; ++i)
-        for (const QRectF& box : found[qsizetype(i)].rectangles()) boxes_[std::size_t(alike[letter][i])] |= box;
+        for (const QRectF& box : found[qsizetype(i)].rectangles())
+          boxes_[std::size_t(alike[letter][i])] |= box.normalized();
     }
     for (qsizetype start = 0, end = 0; start < text_.size(); start = end + 1) {
       end = text_.indexOf('\n', start);
@@ -200,7 +201,7 @@ class Text {
 
   QRectF box_of(qsizetype at) const {
     const QPdfSelection found = document_.getSelectionAtIndex(page_, int(at), int(length(at)));
-    return found.text() == text_.mid(at, length(at)) ? found.boundingRectangle() : QRectF();
+    return found.text() == text_.mid(at, length(at)) ? found.boundingRectangle().normalized() : QRectF();
   }
 
   // Letters of a line that were not searched for: the outer ones are asked for, those between share the room.

@@ -193,11 +193,11 @@ class Pages final : public app::PdfPages {
     });
   }
 
-  // The library measures boxes upwards from the corner of the uncropped sheet, as if the page was not turned, and takes
-  // them from the height that the page is shown with.
+  // The library of Qt 6.4 measures boxes upwards from the corner of the uncropped sheet, as if the page was not turned,
+  // and takes them from the height that the page is shown with. Newer ones tell them as the page is shown.
   app::PdfText placed(const Text& found, const Asked& asked) const {
     QTransform shown;
-    if (const auto& m = asked.matrix)
+    if (const auto& m = asked.matrix; m && QT_VERSION < QT_VERSION_CHECK(6, 5, 0))
       shown = QTransform(1, 0, 0, -1, 0, size(asked.page).h) * QTransform(m->a, m->b, m->c, m->d, m->e, m->f);
     app::PdfText text{found.text.toStdString(), {}};
     for (const pdf::Letter& letter : found.letters) {

@@ -151,9 +151,8 @@ std::string EpubWriter::package(const model::BookMetadata& metadata, const std::
 std::string EpubWriter::finish(const model::BookMetadata& metadata, const std::vector<std::string>& spine,
                                const std::vector<model::TocEntry>& toc, const std::optional<std::string>& cover) {
   const std::string name = escape(title_of(metadata));
-  // Neither list may be empty.
-  const std::vector<model::TocEntry> entries =
-      toc.empty() ? std::vector{model::TocEntry{title_of(metadata), spine.at(0)}} : toc;
+  std::vector<model::TocEntry> entries = toc;
+  if (toc.empty()) entries.push_back({title_of(metadata), spine.at(0)});  // neither list may be empty
   const Outline nav{"<ol>\n", "</ol>", "</li>\n", [](const auto& entry) {
                       return "<li><a href=\"" + href(entry.href, entry.fragment) + "\">" + escape(entry.label) + "</a>";
                     }};

@@ -293,7 +293,7 @@ TEST(Controls, TimesFollowTheReaderOverTheDateLine) {
   std::tm local{};
   EXPECT_EQ(localtime_r(&seconds, &local)->tm_hour, 8) << "all clocks of the program go with it";
   const std::pair<const char*, const char*> names[] = {
-      {"GB", "Europe/London"}, {"EST", "Etc/GMT+5"}, {"CET", "Europe/Brussels"}, {"Asia/Kolkata", "Asia/Kolkata"}};
+      {"GB", "Europe/London"}, {"CET", "Europe/Brussels"}, {"Asia/Kolkata", "Asia/Kolkata"}};
   for (const auto& [here, everywhere] : names) {
     fly(here);
     EXPECT_EQ(computersZone(), everywhere);

@@ -77,11 +77,9 @@ std::string highlightRelativeDate(const std::optional<std::string>& time, const 
 // --- Views
 
 View HighlightPassage(const Highlight& highlight, TextStyle style, Weight weight, int lines) {
-  const View text =
-      highlight.text.empty()
-          ? Text(highlight.note.value_or(""))
-          : Text({Run{.text = highlight.text, .background = highlightFill(highlight.colour.value_or(""))}})
-                .value(colourDisplayName(highlight.colour) + " highlight");
+  const std::vector passage{Run{.text = highlight.text, .background = highlightFill(highlight.colour.value_or(""))}};
+  const View text = highlight.text.empty() ? Text(highlight.note.value_or(""))
+                                           : Text(passage).value(colourDisplayName(highlight.colour) + " highlight");
   return text.serif(style, weight).color(QvlColor::ink).lines(lines).fixed(false, true).fillWidth(Leading);
 }
 

@@ -31,8 +31,8 @@ View itemRow(const Detail& page, const ListItem& item, std::size_t place) {
                          .label(std::to_string(place + 1) + ", " + item.work.title);
   const View row = qvlPhone ? shown.onTap(opening(page, item)) : shown;  // there nothing is done with a selected row
   const Action remove = [page, item] { page->remove(item); };
-  return page->isMine() ? swipeable(row, {.trailing = {{"Remove", "minus.circle", remove, ButtonRole::destructive}}})
-                        : row;
+  if (!page->isMine()) return row;
+  return swipeable(row, {.trailing = {{"Remove", "minus.circle", remove, ButtonRole::destructive}}});
 }
 
 View itemMenu(const Detail& page, const ListItem& item) {

@@ -29,8 +29,8 @@ View BookListLink(LibraryModel& library, const model::BookList& list) {
       Button(label.padding(Vertical, 10), [&library, id = list.id] { library.navigation.push(listPage(library, id)); })
           .buttonLook(PlainButton)
           .contextMenu(item);
-  return (isMine ? swipeable(row, {.trailing = {{"Delete", "trash", remove, ButtonRole::destructive}}}) : row)
-      .with(qvlRule());
+  if (!isMine) return row.with(qvlRule());
+  return swipeable(row, {.trailing = {{"Delete", "trash", remove, ButtonRole::destructive}}}).with(qvlRule());
 }
 
 namespace {

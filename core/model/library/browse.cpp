@@ -111,7 +111,7 @@ std::string browse_query(const BrowseScope& scope, std::string_view text) {
   if (scope.kind == BrowseScope::query) {
     if (!core::trim(scope.text).empty()) part = scope.text;
   } else if (scope.kind != BrowseScope::all) {
-    part = fields[scope.kind] + quoted(scope.text);
+    part = fields[scope.kind] + model::quoted(scope.text);
   }
   text = core::trim(text);
   if (text.empty()) return part;

@@ -513,6 +513,10 @@ TEST(Window, ADoubleClickInAMenuPressesNothingBehindIt) {
   auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
   ASSERT_TRUE(menu);
   const QPoint item = menu->actionGeometry(menu->actions()[0]).center(), place = menu->mapToGlobal(item);
+  for (int i = 0; i < 7; ++i) {  // or newer menus than those of Qt 6.4 close without a choice
+    QMouseEvent move(QEvent::MouseMove, item, place, Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(menu, &move);
+  }
   click(menu, item);
   const SlowClicks slow;
   click(page, page->mapFromGlobal(place));
@@ -1182,7 +1186,7 @@ TEST(Window, TakesADragOnlyIfItCanBeDroppedThereAndReadsItThen) {
     QStringList formats() const override { return {"text/uri-list"}; }
     QVariant retrieveData(const QString&, QMetaType) const override {
       is_read = true;
-      return QByteArray("file:///emma.epub");
+      return QVariantList{QUrl("file:///emma.epub")};
     }
     mutable bool is_read = false;
   } dragged;

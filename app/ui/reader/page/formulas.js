@@ -17,7 +17,9 @@ const formulas = (() => {
   const shrunk = [90, 80, 70, 60, 50, 40, 30];  // percent
   const sheet = (spaces, counts) => `
     @namespace url(${namespace});
-    :where(semantics > :first-child) { display: inline; }  /* the engine hides all that a tool has annotated */
+    /* As if the engine knew nothing of them: newer ones than that of Qt 6.4 set them half, and ours the other half. It
+       also hides all that a tool has annotated. */
+    :where(*) { display: inline; font-size: inherit; line-height: inherit; text-transform: none; }
     /* White space between the elements means nothing. */
     * { word-spacing: -0.25em; }
     math { font-family: serif; font-style: normal; text-indent: 0; direction: ltr; unicode-bidi: isolate;
@@ -67,7 +69,7 @@ const formulas = (() => {
     mfrac:not([linethickness^="0"]) > :first-child, mfrac[linethickness^="0."] > :first-child { border-bottom: 1px solid; }
 
     munder, mover, munderover { display: inline-flex; flex-direction: column; align-items: center; line-height: 1.1; }
-    mover { flex-direction: column-reverse; }
+    mover { flex-direction: column-reverse; baseline-source: last; }
     munderover { vertical-align: middle; }
     munderover > :nth-child(3) { order: -1; }
     :is(munder, mover, munderover) > [qvl=accent] { font-size: 100%; height: 0.25em; }
@@ -98,6 +100,9 @@ const formulas = (() => {
     mtable[qvl-columns] { display: inline-grid; align-items: baseline; justify-content: center; }
     [qvl=block] > mtable[qvl-columns] { display: grid; width: fit-content; }
     [qvl-columns] > * { display: contents; }
+    @supports (grid-template-columns: subgrid) {  /* engines that know it show no contents of formulas so */
+      [qvl-columns] > * { display: grid; grid-column: 1 / -1; grid-template-columns: subgrid; align-items: inherit; }
+    }
     [qvl-columns] > * > mtd { break-inside: avoid; }
     [qvl-columns] > * > :first-child { grid-column-start: 1; }
     ${counts.map((n) => `[qvl-columns="${n}"] { grid-template-columns: repeat(${n}, auto); }

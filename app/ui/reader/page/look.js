@@ -3,8 +3,10 @@ const look = (() => {
   // The reader's text size is that of the root. What a book sets in fixed units becomes a part of it, to follow it too.
   let rem = 1;  // of the usual one, without the reader's size
 
-  // The engine draws marked letters twice, which makes them bold unless the second ones are transparent.
-  const highlight = (name, look) => `::highlight(qvl-hl-${name}) { color: transparent; ${look}; }`;
+  // The engine of Qt 6.4 draws marked letters twice, which makes them bold unless the second ones are transparent. Newer
+  // ones draw them once.
+  const twice = navigator.userAgent.includes("Chrome/102.") ? "color: transparent;" : "";
+  const highlight = (name, look) => `::highlight(qvl-hl-${name}) { ${twice} ${look}; }`;
 
   return {
     get rem() { return rem; },
@@ -60,7 +62,7 @@ const look = (() => {
           /* An empty section, or the empty line of an anchor, would part two headings. */
           :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
           :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
-          ${themed ? `body *:not(:where(:any-link, svg, svg *)) { color: inherit !important;
+          ${themed ? `body *:not(:where(svg, svg *)) { color: inherit !important;
             background-color: var(--qvl-line, transparent) !important; }
           body *:not(:empty, svg *) { background-image: none !important; }  /* words on it were made for its colours */`
                    : ""}

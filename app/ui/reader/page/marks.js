@@ -80,7 +80,7 @@ const marks = (() => {
       for (let i = from < to ? text.placeOf(from)[0] : nodes.length; starts[i] < to; ++i) {
         let around = nodes[i].parentElement;
         if (isHidden(around) || around.closest("rt, rp")) continue;
-        while (getComputedStyle(around).display === "inline") around = around.parentElement;
+        while (/^(inline|ruby)$/.test(getComputedStyle(around).display)) around = around.parentElement;
         const isNew = around !== before || isBehindBreak(nodes[i]);
         said += (isNew ? " " : "") + all.slice(Math.max(starts[i], from), Math.min(starts[i + 1] ?? to, to));
         before = around;

@@ -221,6 +221,25 @@ TEST_F(Paginator, SignsOfRootsAndFencesStandInTheirFormula) {
   }
 }
 
+TEST_F(Paginator, MarkedWordsCanBeRead) {
+  write("<p>Words</p>");
+  show("chapter", "{hl: {red: '#ff0000'}}");
+  page->run("qvl.paint([{id: 'a', start: 0, end: 5, colour: 'red'}])");
+  int marked = 0, letters = 0;  // pixels
+  until([&] {
+    marked = letters = 0;
+    const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+    QTimer::singleShot(20, &window, [] {});
+    for (int y = 0; y < 100; ++y)
+      for (int x = 0; x < 200; ++x) {
+        const QColor colour = seen.pixelColor(x, y);
+        (colour == Qt::red ? marked : letters) += colour == Qt::red || colour.lightness() < 60;
+      }
+    return marked > 0;
+  });
+  EXPECT_GT(letters, 0);
+}
+
 TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
   write(
       "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 70 90'><text y='20' font-size='9'><tspan>Sous le "
@@ -947,7 +966,8 @@ TEST_F(Paginator, ThePageTurnsWhenTheMouseThatSelectsRestsBelowIt) {
 TEST_F(Paginator, ThePageIsNeverLeftBetweenTwoPages) {
   write(three);
   show("chapter");
-  QApplication::setActiveWindow(&window);
+  window.activateWindow();
+  until([&] { return window.isActiveWindow(); });
   page->focus();
   EXPECT_EQ(after("document.querySelectorAll('a')[1].focus()")["page"], Value(2));
   page->run("scrollTo(1000, 0)");

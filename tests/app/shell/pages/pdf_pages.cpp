@@ -287,18 +287,20 @@ std::vector<int> other_processes() {  // those of PDF files; the web engine has 
   return all;
 }
 
-// The second page draws a form that draws the next one ten times, and so on, a million times at last.
+// The second page draws a form that draws the next one a hundred times, and so on, ten million squares at last.
 TEST_F(PdfFile, APageThatCostsTooMuchIsLeftOutWhileOthersGoOn) {
   std::vector<std::string> forms;
-  const int first = 4 + 2 * 4, levels = 6;
+  const int first = 4 + 2 * 4, levels = 2;
   for (int level = 0; level < levels; ++level) {
     const std::string next = std::to_string(first + level + 1);
-    std::string ten;
-    for (int i = 0; i < 10; ++i) ten += "/X Do ";
-    forms.push_back(
-        pdf_stream("/Type/XObject/Subtype/Form/BBox[0 0 400 300]/Resources<</XObject<</X " + next + " 0 R>>>>", ten));
+    std::string hundred;
+    for (int i = 0; i < 100; ++i) hundred += "/X Do ";
+    forms.push_back(pdf_stream(
+        "/Type/XObject/Subtype/Form/BBox[0 0 400 300]/Resources<</XObject<</X " + next + " 0 R>>>>", hundred));
   }
-  forms.push_back(pdf_stream("/Type/XObject/Subtype/Form/BBox[0 0 400 300]", "0 0 1 1 re f"));
+  std::string squares;
+  for (int i = 0; i < 1000; ++i) squares += "0 0 1 1 re f ";
+  forms.push_back(pdf_stream("/Type/XObject/Subtype/Form/BBox[0 0 400 300]", squares));
   const auto hostile = open(pages_of({line, "/X Do", line, line}, "", forms));
   const std::vector<int> processes = other_processes();
   for (const int process : processes) ::kill(process, SIGSTOP);  // however fast this computer is

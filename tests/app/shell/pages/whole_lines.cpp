@@ -303,6 +303,8 @@ TEST_F(WholeLines, OfRealBooks) {
     for (const auto& file : std::filesystem::directory_iterator(folder))
       if (file.path().extension() == ".epub") books.push_back(file.path());
   const char *const look = std::getenv("QVL_LOOK"), *const pictures = std::getenv("QVL_PICTURES");
+  std::erase_if(books, [](const auto& file) { return !std::filesystem::exists(file); });  // newer Debians have fewer
+  ASSERT_GE(books.size(), 2u);
   for (const std::filesystem::path& file : books) {
     const features::ReaderSession session({.path = file, .epub = std::make_shared<features::EpubFile>(file)}, "");
     book->files.clear();

@@ -190,9 +190,9 @@ TEST_F(SignInTest, AFormMovesOnlyToShowWhatIsHidden) {
     EXPECT_TRUE(height < 700 || page.place("Back").y == before);
   }
   page.type("Your name", "Ann").type("Email", "ann@example.org").press("accept-terms");
+  const core::CoreError used = core::CoreError::invalid({{"email", "Taken."}}), offline{.message = "Offline."};
   for (const bool taken : {true, false}) {
-    library.errors["createAccount"] =
-        taken ? core::CoreError::invalid({{"email", "Taken."}}) : core::CoreError{.message = "Offline."};
+    library.errors["createAccount"] = taken ? used : offline;
     page.press("submit-create-account");
     settle();
     page.wait(1s);
