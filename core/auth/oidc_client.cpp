@@ -115,17 +115,20 @@ std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
   return value ? core::read_number<std::uint64_t>(core::without_plus(*value)) : std::nullopt;
 }
 
-AuthError code_refusal(const OAuthErrorBody& body) { return AuthError(Kind::denied, body.detail()); }
+AuthError code_refusal(const OAuthErrorBody& body) {
+  const bool is_away = body.error == "server_error" || body.error == "temporarily_unavailable";
+  return is_away ? unreachable(body.detail()) : AuthError(Kind::denied, body.detail());
+}
 
 AuthError refresh_refusal(const OAuthErrorBody& body) {
-  return body.error == "invalid_grant" ? AuthError(Kind::refresh_rejected) : AuthError(Kind::denied, body.detail());
+  return body.error == "invalid_grant" ? AuthError(Kind::refresh_rejected) : code_refusal(body);
 }
 
 AuthError password_refusal(const OAuthErrorBody& body) {
   if (body.error == "unsupported_grant_type" || body.error == "unauthorized_client")
     return AuthError(Kind::bad_configuration,
                      "the identity provider doesn't allow in-app sign-in for this client (" + body.detail() + ")");
-  if (body.error != "invalid_grant") return AuthError(Kind::denied, body.detail());
+  if (body.error != "invalid_grant") return code_refusal(body);
   const std::string reason = body.error_description.value_or("");
   if (reason.empty() || core::lower(reason).contains("credentials")) return AuthError(Kind::wrong_credentials);
   return AuthError(Kind::account_refused, reason);
@@ -197,7 +200,7 @@ model::TokenSet OidcClient::complete(const AuthorizationRequest& request, std::s
   const auto issuer = field("iss");
   if (issuer && issuer != discovery.issuer) throw invalid("the sign-in answer came from another identity provider");
   if (!issuer && discovery.names_issuer) throw invalid("the sign-in answer doesn't name its identity provider");
-  if (const auto error = field("error")) throw AuthError(Kind::denied, field("error_description").value_or(*error));
+  if (const auto error = field("error")) throw code_refusal({*error, field("error_description")});
   const auto code = field("code");
   if (!code) throw invalid("callback has no code");
 
@@ -269,13 +272,14 @@ model::TokenSet OidcClient::request_tokens(const Parameters& form, Wording& refu
     const std::string* nonce = response.headers.find("DPoP-Nonce");
     const bool asks_for_nonce = refused.error == "use_dpop_nonce" && proof && nonce && *nonce != proof->nonce;
     if (asks_for_nonce && !is_repeated) continue;
-    if (response.status == 429) throw AuthError(Kind::too_many_attempts, {}, retry_after(response.headers));
-    if (!has_reason || response.status >= 500)
+    const bool is_busy = response.status == 429;  // or tired of guesses, where passwords come
+    if (is_busy && &refusal == &password_refusal)
+      throw AuthError(Kind::too_many_attempts, {}, retry_after(response.headers));
+    if (!has_reason || is_busy || response.status >= 500)
       throw unreachable("token endpoint returned " + net::status_text(response.status));
-    if (refused.error == "use_dpop_nonce" || refused.error == "invalid_dpop_proof") {
-      check_clock(response.headers, clock_);
+    if (refused.error == "invalid_dpop_proof") check_clock(response.headers, clock_);
+    if (refused.error == "invalid_dpop_proof" || refused.error == "use_dpop_nonce")
       throw invalid("DPoP rejected by the IdP: " + refused.detail());
-    }
     throw refusal(refused);
   }
 }

@@ -20,7 +20,7 @@ std::optional<std::string> demanded_nonce(int status, const net::Headers& answer
 }
 
 void check_clock(const net::Headers& answer, const core::Clock& clock) {
-  constexpr std::uint64_t tolerated = 30;  // seconds
+  constexpr std::uint64_t tolerated = 5;  // seconds
   const std::uint64_t here = clock.unix_ms() / 1000, there = net::server_time(answer).value_or(here);
   if (std::max(here, there) - std::min(here, there) > tolerated) throw AuthError(AuthError::Kind::wrong_clock);
 }

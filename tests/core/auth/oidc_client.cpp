@@ -138,7 +138,7 @@ TEST_F(Oidc, TradesTheCodeOfItsOwnSignInForTokens) {
   const auth::AuthorizationRequest request{.state = "s-1", .nonce = "n-1", .code_verifier = "v-1"};
   const std::string from = "&iss=" + net::form_encode(issuer);
   const std::string invalid = "identity provider returned an invalid response: ";
-  const std::string denied = "sign-in was cancelled or denied: ";
+  const std::string denied = "sign-in was cancelled or denied: ", unreachable = "identity provider unreachable: ";
   const std::string mismatch = "state mismatch in callback (possible CSRF)";
   reply({{200, R"({"access_token":"a"})"}});
   const std::pair<std::string, std::string> refused[] = {
@@ -148,6 +148,8 @@ TEST_F(Oidc, TradesTheCodeOfItsOwnSignInForTokens) {
       {"state=s-1&code=c" + from + "/", invalid + "the sign-in answer came from another identity provider"},
       {"state=s-1&code=c&error=access_denied" + from, denied + "access_denied"},
       {"state=s-1&error=access_denied&error_description=Not+now%21+100%+" + from, denied + "Not now! 100% "},
+      {"state=s-1&error=temporarily_unavailable&error_description=Busy" + from, unreachable + "Busy"},
+      {"state=s-1&error=server_error" + from, unreachable + "server_error"},
       {"state=s-1" + from, invalid + "callback has no code"},
   };
   for (const auto& [query, error] : refused)
@@ -206,12 +208,10 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
   const std::string invalid = "identity provider returned an invalid response: ";
   const std::string denied = "sign-in was cancelled or denied: ";
   const std::string in_app = "bad configuration: the identity provider doesn't allow in-app sign-in for this client (";
-  const std::string rejected = "refresh token rejected; sign in again";
+  const std::string rejected = "refresh token rejected; sign in again", unreachable = "identity provider unreachable: ";
   const std::string too_many = "too many sign-in attempts; try again later";
   const std::string bad_proof = invalid + "DPoP rejected by the IdP: ";
-  const auto away = [](std::string status) {
-    return "identity provider unreachable: token endpoint returned " + std::move(status);
-  };
+  const auto away = [&](const std::string& status) { return unreachable + "token endpoint returned " + status; };
   const struct {
     int status;
     std::string body, password, code, refresh;
@@ -227,7 +227,8 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
       {500, body("unknown_error"), away("500 Internal Server Error"), away("500 Internal Server Error"),
        away("500 Internal Server Error")},
       {400, body("invalid_dpop_proof", "old"), bad_proof + "old", bad_proof + "old", bad_proof + "old"},
-      {429, body("invalid_grant"), too_many, too_many, too_many},
+      {429, body("invalid_grant"), too_many, away("429 Too Many Requests"), away("429 Too Many Requests")},
+      {400, body("temporarily_unavailable", "busy"), unreachable + "busy", unreachable + "busy", unreachable + "busy"},
       {403, "<html>", away("403 Forbidden"), away("403 Forbidden"), away("403 Forbidden")},
       {400, R"({"error":1})", away("400 Bad Request"), away("400 Bad Request"), away("400 Bad Request")},
   };
@@ -241,7 +242,7 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
   EXPECT_TRUE(error_of([&] { client.refresh({"a", "r"}, nullptr, {}); }).starts_with("identity provider unreachable"));
 
   // The test's clock shows 22:13:20.
-  for (const auto& [time, is_right] : {std::pair("22:13:50", true), {"22:13:51", false}, {"20:13:20", false}}) {
+  for (const auto& [time, is_right] : {std::pair("22:13:25", true), {"22:13:26", false}, {"20:13:20", false}}) {
     reply({{400, body("invalid_dpop_proof", "old"), {{"Date", "Tue, 14 Nov 2023 " + std::string(time) + " GMT"}}}});
     EXPECT_EQ(error_of([&] { client.refresh({"a", "r"}, nullptr, {}); }).starts_with("This computer's clock is wrong"),
               !is_right)
@@ -253,7 +254,7 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
   for (const auto& [header, seconds] : waits) {
     reply({{429, "", {{"Retry-After", header}}}});
     try {
-      client.refresh({"a", "r"}, nullptr, {});
+      client.password_grant("a", "b", nullptr, {});
       ADD_FAILURE();
     } catch (const AuthError& error) { EXPECT_EQ(error.retry_after, seconds) << header; }
   }
