@@ -40,7 +40,7 @@ struct BookEditor : Editor {
     update({{"___FileSize", std::min<std::uint64_t>(edit.size, std::numeric_limits<std::int64_t>::max())}});
   }
 
-  void operator()(const SetNames& edit) const { update({{"Title", edit.title}, {"Attribution", edit.authors}}); }
+  void operator()(const SetNames& edit) const { update({{"Title", edit.title}, {"Attribution", edit.author}}); }
 
   void operator()(DeleteRow) const {
     database.run("DELETE FROM content WHERE ContentID = ?1 AND BookID IS NULL AND " + placeholder_sql(schema), id);
@@ -76,7 +76,9 @@ struct BookEditor : Editor {
     const bool is_unread = edit.status == model::ReadStatus::unread;
     update({{"ReadStatus", static_cast<int>(edit.status)},
             is_unread ? Field{"DateLastRead", nullptr} : Field{"DateLastRead", now, "IFNULL(DateLastRead, ?)"},
-            {"FirstTimeReading", bool_form("content", "FirstTimeReading")(is_unread)}});
+            {"FirstTimeReading", bool_form("content", "FirstTimeReading")(is_unread)},
+            // Else the store's servers never hear of it, and bring the older state back.
+            {"ReadStateSynced", bool_form("content", "ReadStateSynced")(false)}});
   }
 
   void operator()(const AddToShelf& edit) const {
@@ -119,7 +121,7 @@ struct BookEditor : Editor {
                        {"_IsDeleted", form(false)},
                        {"_IsVisible", form(true)},
                        {"_IsSynced", form(false)},
-                       {"Id", name},
+                       {"Id", core::Id::random().text()},
                        {"Type", "UserTag"}});
     } else if (*is_deleted) {
       update("Shelf", {{"_IsDeleted", form(false)}, {"LastModified", now}}, "Name = ?", {name});

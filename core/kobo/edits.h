@@ -14,7 +14,7 @@ struct SetFileSize {
   std::uint64_t size = 0;
 };
 struct SetNames {
-  std::string title, authors;
+  std::string title, author;  // of several authors the first, as the reader has it from files
 };
 struct DeleteRow {};  // of a book that is not downloaded, so that the reader looks at the file anew
 struct PurgeBook {};  // with its chapters, highlights and places on shelves

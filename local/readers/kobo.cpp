@@ -26,7 +26,8 @@ CREATE TABLE content(
   Title TEXT COLLATE NOCASE, Attribution TEXT COLLATE NOCASE, DateLastRead TEXT, FirstTimeReading BOOL DEFAULT 'true',
   VolumeIndex INTEGER, ReadStatus INTEGER DEFAULT 0, ___ExpirationStatus INTEGER, ___FileSize INTEGER,
   ___PercentRead INTEGER DEFAULT 0, Accessibility INTEGER DEFAULT -1, IsDownloaded BOOL DEFAULT 'true',
-  ExternalId TEXT, Series TEXT, SeriesNumber TEXT, SeriesID TEXT, SeriesNumberFloat REAL, Language TEXT);
+  ExternalId TEXT, ReadStateSynced BIT NOT NULL DEFAULT 'true', Series TEXT, SeriesNumber TEXT, SeriesID TEXT,
+  SeriesNumberFloat REAL, Language TEXT);
 CREATE TABLE Bookmark(
   BookmarkID TEXT NOT NULL PRIMARY KEY, VolumeID TEXT NOT NULL, ContentID TEXT, StartContainerPath TEXT,
   StartContainerChildIndex INTEGER, StartOffset INTEGER, EndContainerPath TEXT, Text TEXT, Annotation TEXT,
@@ -34,7 +35,7 @@ CREATE TABLE Bookmark(
   Color INTEGER DEFAULT 0);
 CREATE TABLE Shelf(
   CreationDate TEXT, Id TEXT, InternalName TEXT, LastModified TEXT, Name TEXT, Type TEXT, _IsDeleted BOOL,
-  _IsVisible BOOL, _IsSynced BOOL);
+  _IsVisible BOOL, _IsSynced BOOL, _SyncTime TEXT, LastAccessed TEXT, PRIMARY KEY (Id));
 CREATE TABLE ShelfContent(
   ShelfName TEXT, ContentId TEXT, DateModified TEXT, _IsDeleted BOOL, _IsSynced BOOL,
   PRIMARY KEY (ShelfName, ContentId));
@@ -60,13 +61,13 @@ const char* media_type(const std::string& path) {
 }
 
 void add_row(core::Database& database, const fs::path& file, const std::string& path) {
-  std::string title = file.stem(), authors;
+  std::string title = file.stem(), author;
   std::optional<std::string> language;
   try {
     const auto metadata = formats::read_metadata(core::read_file(file, formats::input_file.most)).metadata;
     if (!metadata.title.empty()) title = metadata.title;
     language = metadata.language;
-    for (const auto& author : metadata.authors) authors += (authors.empty() ? "" : " & ") + author.name;
+    if (!metadata.authors.empty()) author = metadata.authors[0].name;
   } catch (const formats::FormatError&) {
     // It goes by the name of its file.
   }
@@ -75,7 +76,7 @@ void add_row(core::Database& database, const fs::path& file, const std::string& 
   database.run(
       "INSERT INTO content(ContentID, ContentType, MimeType, ImageId, Title, Attribution, ___FileSize, "
       "Language) VALUES (?, 6, ?, ?, ?, ?, ?, ?)",
-      content_id(path), media_type(path), image_id, title, authors, fs::file_size(file), language);
+      content_id(path), media_type(path), image_id, title, author, fs::file_size(file), language);
 }
 
 // Also a file that has changed, as another book: its marks go.
@@ -135,7 +136,7 @@ void fill_kobo(const fs::path& folder) {
       book);
   database.script(
       "INSERT INTO Shelf VALUES ('2026-03-01T08:00:00Z', 'Bedside', 'Bedside', '2026-03-01T08:00:00Z', 'Bedside', "
-      "'UserTag', 'false', 'true', 'true')");
+      "'UserTag', 'false', 'true', 'true', NULL, NULL)");
   database.run("INSERT INTO ShelfContent VALUES ('Bedside', ?, '2026-03-01T08:00:00Z', 'false', 'true')", book);
 
   const struct {

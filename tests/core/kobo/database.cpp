@@ -56,7 +56,8 @@ const std::string more_rows = R"(
     ('Bedside', 'store', 'then', 'false', 'false');)";
 
 const std::string as_integers = R"(
-  UPDATE content SET IsDownloaded = IsDownloaded = 'true', FirstTimeReading = FirstTimeReading = 'true';
+  UPDATE content SET IsDownloaded = IsDownloaded = 'true', FirstTimeReading = FirstTimeReading = 'true',
+    ReadStateSynced = ReadStateSynced = 'true';
   UPDATE Bookmark SET Hidden = 0;
   UPDATE Shelf SET _IsDeleted = _IsDeleted = 'true', _IsVisible = 1, _IsSynced = 1;
   UPDATE ShelfContent SET _IsDeleted = _IsDeleted = 'true', _IsSynced = _IsSynced = 'true';)";
@@ -87,13 +88,13 @@ TEST(KoboDatabase, EditsAreWrittenInTheFormThatTheDatabaseUses) {
     kobo.write(every_edit);
 
     const std::string series = "Series, SeriesNumber, SeriesNumberFloat, SeriesID",
-                      reading = "ReadStatus, DateLastRead, FirstTimeReading";
+                      reading = "ReadStatus, DateLastRead, FirstTimeReading, ReadStateSynced";
     EXPECT_EQ(kobo.of(half_read, "___FileSize, " + series), "9223372036854775807|Tides|2.5|2.5|id-of-tides;");
     EXPECT_EQ(kobo.of(half_read, "Title, Attribution"), "Salt'); --|Ek & Bo;");
     EXPECT_EQ(kobo.of(unread, series), "Hours'); --|100|100.0|Hours'); --;");
-    EXPECT_EQ(kobo.of(half_read, reading), "2|2026-03-14T21:05:11Z|" + no + ";");
-    EXPECT_EQ(kobo.of(unread, reading), "1|" + now + "|" + no + ";");
-    EXPECT_EQ(kobo.of("store", reading), "0|null|" + yes + ";");
+    EXPECT_EQ(kobo.of(half_read, reading), "2|2026-03-14T21:05:11Z|" + no + "|" + no + ";");
+    EXPECT_EQ(kobo.of(unread, reading), "1|" + now + "|" + no + "|" + no + ";");
+    EXPECT_EQ(kobo.of("store", reading), "0|null|" + yes + "|" + no + ";");
     EXPECT_EQ(kobo.select("SELECT ContentID FROM content WHERE ContentID NOT LIKE '%/%' ORDER BY 1"), "preview;store;");
     EXPECT_FALSE(kobo.everything().contains("gone"));
     EXPECT_EQ(kobo.select("SELECT Name, LastModified, _IsDeleted, Type FROM Shelf WHERE Name <> 'Bedside'", 4),
@@ -114,10 +115,10 @@ TEST(KoboDatabase, EditsHoldWithAnyOptionalColumnOrTableMissingAndTwiceGiveTheSa
   };
   lose("content", {"Accessibility", "IsDownloaded", "___ExpirationStatus", "ReadStatus", "___PercentRead",
                    "DateLastRead", "ImageId", "___FileSize", "ExternalId", "Series", "SeriesNumber",
-                   "SeriesNumberFloat", "SeriesID", "FirstTimeReading"});
+                   "SeriesNumberFloat", "SeriesID", "FirstTimeReading", "ReadStateSynced"});
   lose("Bookmark", {"Hidden", "Type", "Color", "DateCreated", "DateModified", "ChapterProgress"});
-  lose("Shelf",
-       {"Id", "Type", "InternalName", "CreationDate", "LastModified", "_IsDeleted", "_IsVisible", "_IsSynced"});
+  lose("Shelf", {"Type", "InternalName", "CreationDate", "LastModified", "_IsDeleted", "_IsVisible", "_IsSynced"});
+  losses.push_back("ALTER TABLE Shelf RENAME TO s; CREATE TABLE Shelf AS SELECT Name, _IsDeleted FROM s; DROP TABLE s");
   for (const std::string table : {"Bookmark", "Shelf", "ShelfContent", "content_keys", "volume_shortcovers",
                                   "content_settings", "ratings", "Activity"}) {
     losses.push_back("DROP TABLE " + table);
@@ -145,6 +146,16 @@ TEST(KoboDatabase, EditsHoldWithAnyOptionalColumnOrTableMissingAndTwiceGiveTheSa
       EXPECT_EQ(kobo.everything(), once);
     }
   }
+}
+
+TEST(KoboDatabase, AShelfThatWasRenamedOnTheReaderLeavesItsOldNameToAnother) {
+  KoboDisk kobo;
+  for (const char* name : {"Bedside", "Sea"}) {
+    kobo.write({{unread, AddToShelf{name}}});
+    kobo.change("UPDATE Shelf SET Name = 'My ' || Name WHERE Name = '" + std::string(name) + "'");
+    kobo.write({{unread, AddToShelf{name}}});
+  }
+  EXPECT_EQ(kobo.select("SELECT Name FROM Shelf ORDER BY Name"), "Bedside;My Bedside;My Sea;Sea;");
 }
 
 TEST(KoboDatabase, AnEmptyTableOfANewerTolinoGetsIntegers) {
