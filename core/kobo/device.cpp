@@ -10,6 +10,7 @@
 #include "core/base/words.h"
 #include "core/convert/error.h"
 #include "core/convert/kepub.h"
+#include "core/kobo/book_file.h"
 #include "core/kobo/covers.h"
 #include "core/kobo/database.h"
 #include "core/kobo/model.h"
@@ -78,6 +79,10 @@ Edit edit_of(const std::string& content_id, const model::PendingOp& op) {
   return {content_id, SetReadStatus{std::get<model::ReadingStateUpdate>(op).status}};
 }
 
+std::vector<std::string> chapters_in(devices::BookSource& book, const Stop& stop) {
+  return book.size() <= largest_converted ? chapters(devices::read_all(book, stop)) : std::vector<std::string>();
+}
+
 class KoboDevice final : public devices::Engine {
  public:
   KoboDevice(const devices::VolumeOpening& opening, Stall& stall, const Stop& stop);
@@ -114,6 +119,8 @@ class KoboDevice final : public devices::Engine {
 
   void convert_to_kepub(devices::SendRequest& request, const Stop& stop);
   bool expect_file(const std::string& path, const devices::SendRequest& request, const Stop& stop);
+  bool has_known_chapters(const std::string& path, const devices::SendRequest& request,
+                          std::optional<std::uint64_t> known_size, const Stop& stop);
   void write_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id,
                     std::string_view image);
   void forget_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id);
@@ -246,7 +253,7 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
     throw DeviceError::format_rejected(request.format);
   // One that the reader has as an EPUB stays so, since its place and notes go with the file's name.
   if (request.format == BookFormat::epub && !covers_.model.is_tolino() && request.source->size() <= largest_converted &&
-      !has_older_copy(request, BookFormat::epub, stop))
+      !older_copy(request, BookFormat::epub, stop))
     convert_to_kepub(request, stop);
   const bool is_card = request.storage != StorageId::main;
   model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop,
@@ -284,18 +291,34 @@ bool KoboDevice::expect_file(const std::string& path, const devices::SendRequest
   std::optional<RowState> known;
   const bool can_tell = copy_ && attempt([&] { known = read(stop, row_state, content_id); });
   if (can_tell && (!known || known->is_placeholder)) return true;
+  const bool is_used = known && (known->last_read || known->has_marks);
   if (!can_tell || !is_editable()) {
-    if ((!can_tell || known->last_read) && storage(request.storage).files.try_stat(path))
+    if ((!can_tell || is_used) && storage(request.storage).files.try_stat(path))
       throw DeviceError::not_allowed(unsafe_update_text);
     return true;
   }
-  std::vector<Edit>& edits = known->last_read ? coming_edits_ : edits_;
+  for (const Edit& edit : edits_)
+    if (const auto* set = std::get_if<SetFileSize>(&edit.change); set && edit.content_id == content_id)
+      known->file_size = set->size;
+  if (!has_known_chapters(path, request, known->file_size, stop)) return true;
+  std::vector<Edit>& edits = is_used ? coming_edits_ : edits_;
   edits.push_back({content_id, SetFileSize{request.source->size()}});
   // The reader looks into a file that it knows no more.
-  if (!request.metadata.title.empty())
-    edits.push_back(
-        {content_id, SetNames{request.metadata.title, core::joined(model::author_names(request.metadata), " & ")}});
-  return !known->last_read;
+  const auto& [title, authors] = std::tie(request.metadata.title, request.metadata.authors);
+  if (!title.empty()) edits.push_back({content_id, SetNames{title, authors.empty() ? "" : authors[0].name}});
+  return !is_used;
+}
+
+// A new edition may have others. The reader would go on with those of the old one, whose contents lead astray there,
+// and keep no place. So it has to look into that.
+bool KoboDevice::has_known_chapters(const std::string& path, const devices::SendRequest& request,
+                                    std::optional<std::uint64_t> known_size, const Stop& stop) {
+  devices::VolumeFiles& files = storage(request.storage).files;
+  const auto there = files.try_stat(path);
+  if (!there) return true;
+  if (known_size && known_size != there->size) return false;  // it has not even looked into the file that is there
+  request.source->rewind();
+  return chapters_in(*files.open(path), stop) == chapters_in(*request.source, stop);
 }
 
 void KoboDevice::settle(const Stop& stop) {
@@ -310,6 +333,12 @@ void KoboDevice::convert_to_kepub(devices::SendRequest& request, const Stop& sto
   try {
     bytes = convert::to_kepub(bytes, [&](float) { stall_.progress(); }, stop).bytes;
     request.format = BookFormat::kepub;
+    // One that was sent without that page goes without it again: with its chapters the reader keeps the place.
+    if (auto whole = with_front_page(bytes)) {
+      const auto older = older_copy(request, request.format, stop);
+      if (!older || chapters_in(*storage(request.storage).files.open(*older), stop) != chapters(bytes))
+        bytes = *std::move(whole);
+    }
     request.blake3 = core::blake3(bytes);
   } catch (const convert::ConvertError& error) {
     core::log(Level::info, kobo_target, "sending the EPUB as-is", {{"error", error}});

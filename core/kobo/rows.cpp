@@ -178,12 +178,18 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
 }
 
 std::optional<RowState> row_state(Database& database, const Schema& schema, std::string_view content_id) {
+  const std::string marks =
+      schema.has("Bookmark", "VolumeID") ? "EXISTS (SELECT 1 FROM Bookmark WHERE VolumeID = ?1)" : "0";
   auto row = database.query("SELECT " + placeholder_sql(schema) + ", " + schema.column_or("content", "ImageId") + ", " +
-                                schema.column_or("content", "DateLastRead") +
+                                schema.column_or("content", "DateLastRead") + ", " +
+                                schema.column_or("content", "___FileSize") + ", " + marks +
                                 " FROM content WHERE ContentID = ?1 AND BookID IS NULL",
                             content_id);
   if (!row.next()) return {};
-  return RowState{row.integer(0) != 0, filled_text(row, 1), parse_ts(row.text(2))};
+  RowState state{row.integer(0) != 0, filled_text(row, 1), parse_ts(row.text(2))};
+  if (row.integer(3) > 0) state.file_size = row.integer(3);
+  state.has_marks = row.integer(4) != 0;
+  return state;
 }
 
 bool has_shelves(const Schema& schema) { return schema.has_table("Shelf") && schema.has_table("ShelfContent"); }

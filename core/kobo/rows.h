@@ -27,6 +27,8 @@ struct ContentRow {
 struct RowState {
   bool is_placeholder = false;  // the reader knows of the book, but not that its file is there
   std::optional<std::string> image_id, last_read;
+  std::optional<std::uint64_t> file_size;  // when the reader looked into it
+  bool has_marks = false;
 };
 
 std::vector<ContentRow> list_books(core::Database& database, const Schema& schema);  // by content id

@@ -84,9 +84,10 @@ class Engine : public Device {
 
   // The first of the layout's folders for new books that is there, as the reader spells it; else one that it makes.
   std::string upload_folder(Storage& storage);
-  // Whether there is a copy in this format that the book would replace. That is one that was sent, or from which the
+  // The path of the copy in this format that the book would replace. That is one that was sent, or from which the
   // library has the book, unless it has changed since.
-  bool has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop);
+  std::optional<std::string> older_copy(const SendRequest& request, const model::BookFormat& format,
+                                        const core::Stop& stop);
   // Writes the book to the request's storage at `path`, or beside it when another book has that name, unless it is
   // there already. `at_last` gets its path when the whole file is to appear there. It keeps it away by throwing, and
   // lets it wait for `show_coming` by false.

@@ -220,11 +220,11 @@ void Engine::recall_notes(Storage& storage, const core::Stop& stop) {
   if (storage.unsaved > 0) save_notes(storage);
 }
 
-bool Engine::has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop) {
+std::optional<std::string> Engine::older_copy(const SendRequest& request, const model::BookFormat& format,
+                                              const core::Stop& stop) {
   Storage& storage = writable(request.storage);
   note_original(storage, request, stop);
-  return older_place(storage, {.library_book_id = request.library_book_id, .format = file_extension(format)}, stop)
-      .has_value();
+  return older_place(storage, {.library_book_id = request.library_book_id, .format = file_extension(format)}, stop);
 }
 
 model::SentBook Engine::place(const SendRequest& request, std::string_view path, const Report& report,

@@ -3,7 +3,9 @@
 #include <thread>
 
 #include "core/base/workers.h"
+#include "core/convert/kepub.h"
 #include "core/formats/book_file.h"
+#include "core/kobo/book_file.h"
 #include "local/readers/readers.h"
 #include "tests/core/kobo/kobo.h"
 
@@ -235,6 +237,61 @@ TEST_F(Kobo, AnUpdatedBookKeepsItsPlaceAndMarksWhereverTheCableIsPulled) {
   }
   EXPECT_EQ(titles, (std::set<std::string>{"Tides;", "Tides and Currents;"}));
   EXPECT_EQ(between, 1);
+}
+
+TEST_F(Kobo, AlsoABookThatWasNeverDatedKeepsItsMarks) {
+  sent_and_read();
+  change("UPDATE content SET DateLastRead = NULL");
+  plug();
+  send(tides("Tides and Currents"));
+  device.reset();  // the cable is pulled
+  kind.after_eject(folder / "reader");
+  EXPECT_EQ(select("SELECT count(*) FROM Bookmark"), "3;");
+}
+
+TEST_F(Kobo, AnEditionWithOtherChaptersIsLookedIntoAnew) {
+  const auto edition = [](const std::string& text, std::vector<std::string> chapters) {
+    auto book = tides("Tides");
+    std::vector<local::sample::Chapter> all;
+    for (const std::string& title : chapters) all.push_back({title, {text}});
+    const std::string bytes = local::sample::epub("Tides", "Ada O'Neil", all);
+    book.source = devices::bytes_source(bytes), book.blake3 = core::blake3(bytes);
+    return book;
+  };
+  const std::string place = "SELECT ___PercentRead FROM content WHERE Title = 'Tides' AND BookID IS NULL";
+  sent_and_read();
+  plug();
+  send(edition("In a longer edition.", {"One"}));
+  reconnect();
+  EXPECT_EQ(select(place), "61;");
+  send(edition("Once.", {"One", "Two"}));
+  send(edition("In a longer edition.", {"One", "Two"}));  // into which it has not looked yet, either
+  reconnect();
+  EXPECT_EQ(select(place), "0;");
+}
+
+TEST_F(Kobo, ABookThatWasSentWithoutAFrontPageKeepsItsChaptersAndItsPlace) {
+  const auto story = [](const std::string& title, const std::string& id) {
+    auto book = request(title, "Once.");
+    book.library_book_id = id;
+    return book;
+  };
+  const auto pages_of = [&](const std::string& path) { return chapters(core::read_file(root / path, 1 << 20)).size(); };
+  plug();
+  auto old = story("Tides", "tides");
+  const std::string kepub = convert::to_kepub(devices::read_all(*old.source, {}), {}, {}).bytes;
+  old.source = devices::bytes_source(kepub), old.blake3 = core::blake3(kepub), old.format = BookFormat::kepub;
+  const model::SentBook sent = send(old);
+  const std::size_t pages = pages_of(sent.path);
+  reconnect();
+  EXPECT_TRUE(send(story("Tides", "tides")).already_present);
+  change("UPDATE content SET ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE Title = 'Tides'");
+  plug();
+  EXPECT_EQ(send(story("Tides and Currents", "tides")).path, sent.path);
+  EXPECT_EQ(pages_of(sent.path), pages);
+  reconnect();
+  EXPECT_EQ(book(sent.device_key).reading->percent, 61);
+  EXPECT_EQ(pages_of(send(story("Tides", "another")).path), pages + 1);
 }
 
 TEST_F(Kobo, OfSeveralUpdatedBooksTheDatabaseIsWrittenOnceAndNoneLosesItsPlace) {
