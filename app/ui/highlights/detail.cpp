@@ -17,9 +17,9 @@ static View card(const View& content, bool fillsHeight = false) {
 
 static View bookCard(HighlightsModel& model, const Highlight& highlight) {
   const HighlightsModel::Source source = model.sourceOf(highlight);
-  const std::string about = dotted({core::joined(source.authors), highlightChapter(highlight),
-                                    highlightPlace(highlight), std::string(model::source_label(highlight.source)),
-                                    highlightDateLabel(highlight.highlighted_at, DateFrame::of(model))});
+  const std::string about =
+      dotted({core::joined(source.authors), highlightChapter(highlight), highlightPlace(highlight),
+              std::string(model::source_label(highlight.source)), highlightDateLabel(highlight, DateFrame::of(model))});
   const View identity =
       HStack({.gap = 16}, {HighlightCover(highlight, source, 44),
                            VStack({.gap = 3, .align = Leading},
@@ -99,7 +99,7 @@ static View colourCard(HighlightsModel& model, const Highlight& highlight) {
   const auto& review = highlight.review;
   const bool included = !review || !review->retired;
   const DateFrame now = DateFrame::of(model);
-  const std::string due = review ? highlightRelativeDate(review->due, now) : "";
+  const std::string due = review ? relativeDate(review->due, now) : "";
   const bool waits = !due.empty() && std::int64_t(*core::parse_time(review->due)) < now.now;
   const std::string state = !review       ? "New in review"
                             : !included   ? "Not in review"

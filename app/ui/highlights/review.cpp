@@ -27,7 +27,7 @@ View DailyReviewCard(ReviewModel& model, const Highlight& highlight) {
   const HighlightsModel::Source source = model.highlights.sourceOf(highlight);
   const std::string chapter = highlightChapter(highlight);
   const std::string about = dotted({core::joined(source.authors), chapter.empty() ? highlightPlace(highlight) : chapter,
-                                    highlightRelativeDate(highlight.highlighted_at, DateFrame::of(model.highlights))});
+                                    highlightRelativeDate(highlight, DateFrame::of(model.highlights))});
   const View star = Button(Icon(highlight.favourite ? "star.fill" : "star")
                                .font(Title3)
                                .color(highlight.favourite ? QvlColor::accent : QvlColor::inkSecondary)

@@ -36,8 +36,7 @@ std::string highlightChapter(const Highlight& highlight) {
 }
 
 std::string highlightMetaLine(const Highlight& highlight, const DateFrame& frame, bool includeDate) {
-  std::vector<std::string> parts{highlightPlace(highlight),
-                                 includeDate ? highlightDateLabel(highlight.highlighted_at, frame) : "",
+  std::vector<std::string> parts{highlightPlace(highlight), includeDate ? highlightDateLabel(highlight, frame) : "",
                                  highlight.note.value_or("").empty() ? "" : "note"};
   for (const std::string& tag : highlight.tags) parts.push_back("#" + tag);
   return dotted(std::move(parts));
@@ -54,24 +53,39 @@ DateFrame DateFrame::of(const HighlightsModel& model) {
   return {qvlNow.get().value_or(std::int64_t(model.library.surroundings.clock.unix_ms())), qvlDeviceZone};
 }
 
-std::string highlightDateLabel(const std::optional<std::string>& time, const DateFrame& frame) {
-  const auto ms = core::parse_time(time.value_or(""));
-  if (!ms) return {};
-  const auto year = [&](std::int64_t at) { return view::writtenMoment(at, "y", frame.zone); };
-  const bool isRecent = year(std::int64_t(*ms)) == year(frame.now);
-  return view::writtenMoment(std::int64_t(*ms), isRecent ? "MMMd" : "yMMMd", frame.zone);
+// A Kindle writes what its own clock shows, and no zone. That day stays, wherever it is read.
+static std::string zoneOfTime(const Highlight& highlight, const DateFrame& frame) {
+  return highlight.source == "kindle_clippings" ? "UTC" : frame.zone;
 }
 
-std::string highlightRelativeDate(const std::optional<std::string>& time, const DateFrame& frame) {
+std::string highlightDateLabel(const Highlight& highlight, const DateFrame& frame) {
+  const auto ms = core::parse_time(highlight.highlighted_at.value_or(""));
+  if (!ms) return {};
+  const std::string zone = zoneOfTime(highlight, frame);
+  const bool isRecent =
+      view::writtenMoment(std::int64_t(*ms), "y", zone) == view::writtenMoment(frame.now, "y", frame.zone);
+  return view::writtenMoment(std::int64_t(*ms), isRecent ? "MMMd" : "yMMMd", zone);
+}
+
+static std::string relativeDate(const std::optional<std::string>& time, const std::string& zone,
+                                const DateFrame& frame) {
   const auto ms = core::parse_time(time.value_or(""));
   if (!ms) return {};
-  const long days = (view::dayAt(std::int64_t(*ms), frame.zone) - view::dayAt(frame.now, frame.zone)).count();
+  const long days = (view::dayAt(std::int64_t(*ms), zone) - view::dayAt(frame.now, frame.zone)).count();
   if (std::abs(days) <= 1) return days == 0 ? "today" : days > 0 ? "tomorrow" : "yesterday";
   constexpr std::pair<long, const char*> units[] = {{365, "year"}, {30, "month"}, {7, "week"}, {1, "day"}};
   const auto& [length, unit] =
       *std::ranges::find_if(units, [&](const auto& each) { return each.first <= std::abs(days); });
   const std::string span = core::counted(std::uint64_t(std::abs(days) / length), unit);
   return days > 0 ? "in " + span : span + " ago";
+}
+
+std::string highlightRelativeDate(const Highlight& highlight, const DateFrame& frame) {
+  return relativeDate(highlight.highlighted_at, zoneOfTime(highlight, frame), frame);
+}
+
+std::string relativeDate(const std::optional<std::string>& time, const DateFrame& frame) {
+  return relativeDate(time, frame.zone, frame);
 }
 
 // --- Views

@@ -28,9 +28,10 @@ struct DateFrame {
 };
 
 // These give an empty text for what is absent or cannot be read.
-std::string highlightDateLabel(const std::optional<std::string>& time, const DateFrame&);     // "Mar 2", "Mar 2, 2025"
-std::string highlightRelativeDate(const std::optional<std::string>& time, const DateFrame&);  // "3 days ago"
-std::string highlightPlace(const model::Highlight&);                                          // "Page 12"
+std::string highlightDateLabel(const model::Highlight&, const DateFrame&);     // "Mar 2", "Mar 2, 2025"
+std::string highlightRelativeDate(const model::Highlight&, const DateFrame&);  // "3 days ago"
+std::string relativeDate(const std::optional<std::string>& time, const DateFrame&);
+std::string highlightPlace(const model::Highlight&);  // "Page 12"
 std::string highlightChapter(const model::Highlight&);
 
 std::string highlightMetaLine(const model::Highlight&, const DateFrame&, bool includeDate);  // "42% · note · #sea"

@@ -114,6 +114,9 @@ TEST(HighlightSummary, DaysAreThoseOfTheUsersCalendar) {
   EXPECT_TRUE(found.review.reviewed_today);
   desktop.set("TZ", "XXX14");
   EXPECT_EQ(summary(highlights).week.days.back(), (model::HighlightDay{"2024-06-14", 2}));
+  // A Kindle writes its own clock's time.
+  const Highlight clipping{.source = "kindle_clippings", .highlighted_at = "2024-06-14T00:24:00Z"};
+  EXPECT_EQ(summary({made(1, 0, clipping)}).week.days.back(), (model::HighlightDay{"2024-06-14", 1}));
 
   // Reviews at half past midnight, one of them on the day on which clocks go back.
   desktop.set("TZ", "Europe/Berlin");

@@ -248,15 +248,27 @@ TEST_F(Marked, NeighboursOfOneChapterStandTogether) {
   EXPECT_EQ(model.chapterGroups(), (Groups{{{}, 0, 5}}));
 }
 
+TEST(HighlightDates, OfClippingsAreAsTheKindleWroteThem) {
+  const std::int64_t now = std::int64_t(*core::parse_time("2026-06-15T12:00:00Z"));
+  for (const char* zone : {"America/New_York", "Europe/Berlin", "Pacific/Auckland"}) {  // there it is tomorrow
+    const DateFrame here{now, zone};
+    for (const char* time : {"2026-06-14T00:24:00Z", "2026-06-14T23:50:00Z"}) {
+      const model::Highlight clipping{.source = "kindle_clippings", .highlighted_at = time};
+      EXPECT_EQ(highlightRelativeDate(clipping, here), zone[0] == 'P' ? "2 days ago" : "yesterday") << zone;
+      EXPECT_TRUE(highlightDateLabel(clipping, here).contains("14")) << zone;
+    }
+  }
+}
+
 TEST(HighlightDates, AreThoseOfTheReadersCalendar) {
   const DateFrame berlin{std::int64_t(*core::parse_time("2026-01-02T12:00:00Z")), "Europe/Berlin"};
   const std::pair<const char*, const char*> cases[] = {
       {"2025-12-31T23:30:00.5Z", "yesterday"}, {"2026-01-02T01:00:00Z", "today"},
       {"2026-01-05T12:00:00Z", "in 3 days"},   {"2025-12-18T12:00:00Z", "2 weeks ago"},
       {"2024-12-18T12:00:00Z", "1 year ago"},  {"soon", ""}};
-  for (const auto& [time, words] : cases) EXPECT_EQ(highlightRelativeDate(time, berlin), words);
-  EXPECT_FALSE(highlightDateLabel("2025-12-31T23:30:00Z", berlin).contains("202"));
-  EXPECT_TRUE(highlightDateLabel("2025-12-31T22:30:00Z", berlin).contains("2025"));
+  for (const auto& [time, words] : cases) EXPECT_EQ(relativeDate(time, berlin), words);
+  EXPECT_FALSE(highlightDateLabel({.highlighted_at = "2025-12-31T23:30:00Z"}, berlin).contains("202"));
+  EXPECT_TRUE(highlightDateLabel({.highlighted_at = "2025-12-31T22:30:00Z"}, berlin).contains("2025"));
   EXPECT_EQ(highlightMetaLine({.note = "n", .location = model::Location{"page", 3.0}, .tags = {"a"}}, berlin, true),
             "Page 3 · note · #a");
   EXPECT_EQ(highlightMetaLine({.location = model::Location{"kobo_span", "/mnt/onboard/a.epub#span"}}, berlin, true),
