@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <ranges>
 #include <set>
 #include <string>
@@ -29,18 +30,22 @@ void load_snapshot(SyncPass& pass) {
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
 
-// What follows the last page. A service that no longer knows where that was, as after its own restore, is asked for the
-// whole log: what is applied already changes nothing.
-model::SyncPage next_page(SyncPass& pass, bool& is_whole_log) {
+// As one that no longer knows where the last page ended: it has compacted its log, or was restored.
+bool may_refuse_cursor(const api_client::ApiError& error) {
+  return std::ranges::count(std::array{400, 404, 409, 410, 422}, error.status) > 0;
+}
+
+// What follows this place. If the service refuses it, it is asked for the whole log, once: what is applied already
+// changes nothing.
+model::SyncPage next_page(SyncPass& pass, const std::optional<std::string>& cursor, bool& is_whole_log) {
   const auto ask = [&](const std::optional<std::string>& cursor) {
     is_whole_log |= !cursor;
     return pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
   };
-  const auto cursor = pass.account.cache->cursor();
   try {
     return ask(cursor);
   } catch (const api_client::ApiError& error) {
-    if (!cursor || !error.problem || (error.status != 400 && error.status != 410)) throw;
+    if (!cursor || is_whole_log || !may_refuse_cursor(error)) throw;
     core::log(core::Level::warn, "qvl_core", "the service refuses the cursor", {{"error", error}});
   }
   return ask({});
@@ -94,7 +99,7 @@ void pull(SyncPass& pass) {
   std::set<std::string> cursors{cache.cursor().value_or("")};
   for (bool has_more = true; has_more;) {
     core::check(pass.stop);
-    const model::SyncPage page = next_page(pass, is_whole_log);
+    const model::SyncPage page = next_page(pass, cache.cursor(), is_whole_log);
     auto owed = owed_after_page(cache, page.ops, !is_whole_log);
     if (is_first || !is_whole_log) std::ranges::move(apart.see(page.ops), std::back_inserter(owed));
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);

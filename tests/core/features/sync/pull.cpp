@@ -110,16 +110,32 @@ TEST_F(Pull, PagesThatLeadInACircleEndThePass) {
 }
 
 TEST_F(Pull, ACursorThatTheServiceRefusesLeadsToTheWholeLog) {
-  add(2);
-  computer.pass();
   add(1);
-  service.follow([&](Visit& visit, const auto&) {
-    if (!visit.query.ends_with("cursor=2")) return false;
-    SyncService::refuse(visit, 400, "invalid-cursor", "invalid_input");
-    return true;
+  computer.pass();
+  for (const int refusal : {400, 404, 409, 410, 422, -404, -409, -410, -422}) {  // below 0 it doesn't say why
+    SCOPED_TRACE(refusal);
+    add(1);
+    service.follow([&](Visit& visit, const auto&) {
+      if (!visit.query.ends_with("cursor=" + std::to_string(service.log.size() - 1))) return false;
+      refusal < 0 ? visit.answer(-refusal) : SyncService::refuse(visit, refusal, "cursor-expired", "invalid_input");
+      return true;
+    });
+    EXPECT_EQ(computer.pass().pulled, 1u);
+    EXPECT_EQ(computer.cache().cursor(), std::to_string(service.log.size()));
+  }
+}
+
+TEST_F(Pull, AServiceThatRefusesAllCursorsIsAskedForTheWholeLogOnceAPass) {
+  add(501);
+  computer.pass();
+  service.follow([](Visit& visit, const auto&) {
+    const bool has_cursor = visit.query.contains("cursor=");
+    if (has_cursor) visit.answer(404);
+    return has_cursor;
   });
-  EXPECT_EQ(computer.pass().pulled, 1u);
-  EXPECT_EQ(computer.cache().cursor(), "3");
+  service.requests.clear();
+  EXPECT_EQ(computer.failure(), "unexpected HTTP 404");
+  EXPECT_EQ(std::ranges::count(service.requests, "GET /v1/sync/ops?limit=500"), 1);
 }
 
 TEST_F(Pull, LinksHighlightsOfADeletedBookToTheOneThatComesAgain) {
