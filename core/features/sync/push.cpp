@@ -75,7 +75,7 @@ enum class Refusal {
 Refusal classify(const ApiError& error) {
   if (error.retry_after) return Refusal::of_all;
   if (error.error().cause == core::Cause::wrong_clock) return Refusal::for_now;
-  if (error.status == 413) return Refusal::of_edits;
+  if (error.status == 413 && error.error().category != ErrorCategory::quota_exceeded) return Refusal::of_edits;
   // Without the service's own words, a page or a missing address is a proxy's, or that of a wrong server.
   if (!error.problem && (error.status == 404 || error.is_page)) return Refusal::of_all;
   switch (error.error().category) {

@@ -149,6 +149,7 @@ TEST_F(Push, OtherRefusalsEndThePush) {
       {[](Visit& visit) { visit.answer(409); }, true, "unexpected HTTP 409"},
       {[](Visit& visit) { visit.answer(403); }, true, "unexpected HTTP 403"},
       {[](Visit& visit) { SyncService::refuse(visit, 402, "storage", "quota_exceeded"); }, true, "Refused: so it is"},
+      {[](Visit& visit) { SyncService::refuse(visit, 413, "storage", "quota_exceeded"); }, true, "Refused: so it is"},
       {[](Visit& visit) { SyncService::refuse(visit, 400, "clock-skew", "invalid_input"); }, true, "Refused: so it is"},
       {[](Visit& visit) {
          visit.answer(400, R"({"type":"x","title":"hlc is 400000 ms ahead of the server clock","status":400,)"
