@@ -30,9 +30,10 @@ void load_snapshot(SyncPass& pass) {
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
 
-// As one that no longer knows where the last page ended: it has compacted its log, or was restored.
+// As one that no longer knows where the last page ended: it has compacted its log, or was restored. A proxy's page says
+// nothing of that.
 bool may_refuse_cursor(const api_client::ApiError& error) {
-  return std::ranges::count(std::array{400, 404, 409, 410, 422}, error.status) > 0;
+  return !error.is_page && std::ranges::count(std::array{400, 404, 409, 410, 422}, error.status) > 0;
 }
 
 // What follows this place. If the service refuses it, it is asked for the whole log, once: what is applied already
