@@ -10,6 +10,7 @@
 #include "core/features/devices/library_files.h"
 #include "core/features/highlights/highlights.h"
 #include "core/features/library/calibre_import.h"
+#include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
 #include "core/features/social/work_shelf.h"
 #include "core/features/sync/pass.h"
@@ -64,6 +65,11 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   const Id id = Id::parse(one.about.substr(0, one.about.find(' ')));
   switch (kind) {
     case OwedKind::device_book: return describe_device_book(pass, one);
+    case OwedKind::early_details: {
+      bool is_done = false;
+      pass.edit([&] { is_done = repeat_early_details(account, id); });
+      return is_done;
+    }
     case OwedKind::lost_highlights: link_lost_highlights(pass); break;
     case OwedKind::matched_book: pass.edit([&] { account.cache->record(settle_match(account, id)); }); break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
@@ -112,8 +118,8 @@ bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
 
 }  // namespace
 
-JSON_ENUM(OwedKind, "device_book", "lost_highlights", "matched_book", "former_work", "sent_note", "lost_text",
-          "deleted_book", "lost_read", "returned_book", "calibre_copy", "sent_shelf", "status")
+JSON_ENUM(OwedKind, "device_book", "early_details", "lost_highlights", "matched_book", "former_work", "sent_note",
+          "lost_text", "deleted_book", "lost_read", "returned_book", "calibre_copy", "sent_shelf", "status")
 
 cache::Owed owed(OwedKind kind, std::string about, std::string details) {
   return {*json::to_value(kind).text(), std::move(about), std::move(details)};

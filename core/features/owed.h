@@ -20,6 +20,7 @@ struct SyncPass;
 // changes only what is missing.
 enum class OwedKind {
   device_book,      // by the digest of its file: what an e-reader told of it, where the service can't tell
+  early_details,    // of a book, typed before the service had read its file
   lost_highlights,  // a book has come, or its text: highlights without one may be of it
   matched_book,     // on another computer: it and its work may have been read and noted apart
   former_work,      // a book, and the work that it is no longer a copy of

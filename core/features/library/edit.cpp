@@ -15,6 +15,7 @@
 #include "core/model/library/genres.h"
 #include "core/model/library/query.h"
 #include "core/sync/layered.h"
+#include "core/sync/merge.h"
 #include "core/sync/op.h"
 #include "core/sync/stamp.h"
 #include "core/sync/state.h"
@@ -117,6 +118,12 @@ std::vector<model::Author> with_sorting(const service::Account& account, const s
   return json::encode(authors).size() <= largest ? authors : names;
 }
 
+// What its file says is still to come, from the service.
+bool is_unread(const model::EntityState& book) {
+  const auto status = core::sync::text_of(book, "status");
+  return status == "pending" || status == "failed" || !core::sync::layered_metadata(book);
+}
+
 }  // namespace
 
 bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64_t now_ms) {
@@ -126,8 +133,9 @@ bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64
 
 Edits keep_file_metadata(const service::Account& account, const Id& book) {
   const model::EntityState state = account.cache->entity_state(book.text());
+  if (is_unread(state)) return {};
   const auto layers = core::sync::layered_metadata(state);
-  if (!layers || !layers->fields_only || state.fields.contains("metadata")) return {};
+  if (!layers->fields_only || state.fields.contains("metadata")) return {};
   model::BookMetadata file = layers->file;
   file.tags.clear();  // they stand in their set
   Edits edits{core::sync::set_field("book", book.text(), "metadata", json::to_value(file))};
@@ -164,8 +172,29 @@ BookSummary update_metadata(service::Account& account, const Id& book, const Met
     if (edited.*field.own != old.*field.own)
       edits.push_back(core::sync::set_field("book", book.text(), field.name, json::to_value(edited.*field.own)));
   });
-  account.cache->record(std::move(edits));
+  std::vector<cache::Owed> later;
+  if (is_unread(account.cache->entity_state(book.text()))) later.push_back(owed(OwedKind::early_details, book.text()));
+  account.cache->record(std::move(edits), later);
   return library_book(account, book);
+}
+
+bool repeat_early_details(service::Account& account, const Id& book) {
+  if (account.cache->copies(book).empty()) return true;  // it was deleted
+  const model::EntityState state = account.cache->entity_state(book.text());
+  const auto file = state.fields.find("metadata");
+  if (file == state.fields.end()) return false;
+  Edits edits;
+  core::sync::StampClock stamps(account.cache->replica_id());
+  for (const std::string_view name : core::sync::layered_fields) {
+    const auto field = state.fields.find(std::string(name));
+    if (field == state.fields.end() || core::sync::is_from_service(field->second) ||
+        core::sync::is_newer(field->second, file->second))
+      continue;
+    edits.push_back(core::sync::set_field("book", book.text(), name, field->second.value));
+    edits.back().hlc = stamps.tick(file->second.hlc.ms + 1).text();  // older than what is said from then on
+  }
+  account.cache->record(std::move(edits));
+  return !is_unread(state);
 }
 
 BookSummary replace_tags(service::Account& account, const Id& book, std::span<const std::string> tags) {

@@ -31,4 +31,8 @@ bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64
 // edit would replace it.
 core::sync::Edits keep_file_metadata(const service::Account& account, const core::Id& book);
 
+// What the reader has said of a book before the service had read its file: once that is known it is newer, so they say
+// it again. Whether nothing more can come between.
+bool repeat_early_details(service::Account& account, const core::Id& book);
+
 }  // namespace features

@@ -231,6 +231,91 @@ TEST(OldBook, KeepsTheFirstEditsOfTwoComputers) {
   }
 }
 
+namespace {
+
+// Two computers of a reader, and a book whose file the service has still to read.
+struct EarlyDetails : testing::Test {
+  EarlyDetails() {
+    say("status", "pending");
+    sync();
+  }
+
+  void say(const std::string& field, json::Value value) {
+    pass_time();
+    model::SyncOp& op = service.log.emplace_back(core::sync::set_field("book", book.text(), field, std::move(value)));
+    op.op_id = Id::random();
+    op.hlc = model::Hlc{one.clock.unix_ms(), 0, "worker"}.text();
+  }
+  void say_what_the_file_says() {
+    const json::Value::List authors{json::Value::Object{{"name", "Jane Austen"}}};
+    say("metadata", json::Value::Object{{"title", "emma_v2"}, {"authors", authors}, {"publisher", "Harbour"}});
+  }
+  void edit(support::Computer& computer, const std::function<void(MetadataInput&)>& change) {
+    pass_time();
+    MetadataInput form = model::metadata_input(*computer.cache().book(book));
+    change(form);
+    features::update_metadata(*computer.accounts.current(), book, form);
+  }
+  void sync() {
+    for (support::Computer* computer : {&one, &other, &one, &other}) computer->pass();
+  }
+  void expect(const MetadataInput& details) {
+    for (support::Computer* computer : {&one, &other}) {
+      EXPECT_EQ(model::metadata_input(*computer->cache().book(book)), details);
+      EXPECT_EQ(computer->cache().owed(), std::vector<cache::Owed>());
+    }
+  }
+
+  support::SyncService service;
+  support::Computer one{service}, other{service};
+  const Id book = Id::random();
+
+ private:
+  void pass_time() {
+    for (support::Computer* computer : {&one, &other}) computer->clock.advance(std::chrono::seconds(1));
+  }
+};
+
+}  // namespace
+
+TEST_F(EarlyDetails, StandOnAllComputersOnceTheFileIsRead) {
+  edit(one, [](MetadataInput& form) { form.title = "Ema"; });
+  edit(one, [](MetadataInput& form) { form.title = "Emma"; });
+  sync();
+  EXPECT_EQ(other.cache().book(book)->metadata.title, "Emma");
+  edit(other, [](MetadataInput& form) { form.published = "1815"; });
+  say("status", "failed");  // the first time
+  sync();
+  say("status", "ready");
+  sync();
+  say_what_the_file_says();
+  one.cache().set_books_hidden({&book, 1}, true);  // its deletion is taken back later
+  sync();
+  one.cache().set_books_hidden({&book, 1}, false);
+  expect({.title = "Emma", .authors = {"Jane Austen"}, .publisher = "Harbour", .published = "1815"});
+}
+
+TEST_F(EarlyDetails, GiveWayToWhatIsTypedLaterOnAnotherComputer) {
+  edit(one, [](MetadataInput& form) { form.title = "Emma", form.publisher = "Quay"; });
+  one.pass();
+  say("status", "ready");
+  say_what_the_file_says();
+  other.pass();
+  edit(other, [](MetadataInput& form) { form.title = "Emma, a novel"; });
+  other.pass();
+  sync();
+  expect({.title = "Emma, a novel", .authors = {"Jane Austen"}, .publisher = "Quay"});
+}
+
+TEST_F(EarlyDetails, OfABookThatIsDeletedAreForgotten) {
+  edit(one, [](MetadataInput& form) { form.title = "Emma"; });
+  sync();
+  features::delete_books(*other.accounts.current(), {{book}});
+  sync();
+  sync();
+  EXPECT_EQ(one.cache().owed(), std::vector<cache::Owed>());
+}
+
 TEST_F(BookEdit, HidesAGenreByItsExactName) {
   const Id book =
       add_book({{"metadata", json::Value::Object{{"title", "Emma"}, {"subjects", json::Value::List{"Fantasy"}}}}});

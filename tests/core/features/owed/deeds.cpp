@@ -18,6 +18,7 @@
 #include "local/sample/books.h"
 #include "local/sample/calibre.h"
 #include "local/sample/catalog.h"
+#include "local/sync_log.h"
 
 namespace player {
 namespace {
@@ -146,6 +147,27 @@ const Deed all[] = {
            here.get(here->reading->markAsRead(book));
            here.get(here->reading_sessions->setBookPrivateNote(book, "on the copy"));
            elsewhere(world, [&](Computer& there) { there.get(there->book_page->confirmLinkSuggestion(book)); });
+         },
+     .deed = sync},
+    {.name = "DetailsTypedBeforeTheServiceHadReadTheFile",
+     .before =
+         [](World& world, Computer& here) {
+           const Id book = Id::random();
+           const auto say = [&](const char* field, json::Value value) {
+             core::Database state(world.folder / "service");
+             local::SyncLog(state, here.get(here->core->me()).id)
+                 .say(book, model::OpKind::set_field, field, std::move(value), world.clock.unix_ms());
+           };
+           say("status", "pending");
+           here.sync_later();
+           here.get(here->core->updateMetadata(book, {.title = "Emma"}));
+           here.sync_later();
+           elsewhere(world, [&](Computer& there) {
+             there.get(there->core->updateMetadata(book, {.title = "Emma", .publisher = "Quay"}));
+           });
+           const json::Value::List authors{json::Value::Object{{"name", "Jane Austen"}}};
+           say("metadata", json::Value::Object{{"title", "emma_v2"}, {"authors", authors}, {"publisher", "Harbour"}});
+           say("status", "ready");
          },
      .deed = sync},
     {.name = "NotesWrittenApart",
