@@ -158,11 +158,13 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
     Search& search = searches[i];
     search.pieces = pieces_of(asked[i].texts);
     std::vector<Id> books = library.kin(asked[i].names);
-    if (!asked[i].has_namesake) search.named = library.match(asked[i].names).sure();
+    const Match match = library.match(asked[i].names);
+    if (!asked[i].has_namesake) search.named = match.sure();
     if (!asked[i].has_namesake && !search.named) search.named = named_in_file(account, books, asked[i].names);
     if (search.pieces.empty()) continue;
 
-    if (search.named) books.insert(books.begin(), *search.named);
+    // What is only like it still comes before what has the same words, as a collection with it.
+    if (search.named || match) books.insert(books.begin(), search.named.value_or(match.any()));
     std::vector<std::pair<Id, Blob>> files;
     std::set<std::string> state(search.pieces);
     for (const Id& book : books)

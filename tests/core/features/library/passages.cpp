@@ -111,6 +111,12 @@ TEST_F(Clippings, OfABookThatIsAlsoInACollectionGoToItself) {
   EXPECT_EQ(book_now(english.substr(60, 150)), all);
 }
 
+TEST_F(Clippings, OfABookGoToItselfThoughACollectionWithItCameLater) {
+  const Id one = import(epub("Streets", english));
+  import(epub("Streets and Lanes", english + german));
+  EXPECT_EQ(book_of(english.substr(0, 150), "Streets: 92 Little Cities"), one);
+}
+
 // What they say is what the book's file said.
 TEST_F(Clippings, FindTheirBookAlsoWhenTheCatalogHasRenamedIt) {
   const model::BookMetadata file{.title = "Streets: A Study of Provincial Life", .authors = {{"Ada Ek"}}};
