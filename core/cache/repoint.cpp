@@ -4,7 +4,9 @@
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
 #include "core/cache/projection.h"
+#include "core/sync/edits.h"
 #include "core/sync/highlight.h"
+#include "core/sync/op.h"
 
 namespace cache {
 
@@ -15,12 +17,28 @@ std::string text_in(const json::Value& made, std::string_view field) {
   return text ? *text : "";
 }
 
-// Keys tell where a highlight begins. Another one, or one of another volume, may begin there.
-bool has_all_of(const model::Highlight& known, const json::Value& made) {
+// Keys tell where a highlight begins. Another one, or one of another volume, may begin there. Of the same one, either
+// says all that the other does: it may have been lengthened on the e-reader before this computer read it, or after.
+bool is_same(const model::Highlight& known, const json::Value& made) {
   using core::sync::normalise_addition;
-  const std::string note = text_in(made, "note");
-  return known.text.contains(text_in(made, "text")) && (note.empty() || note == known.note) &&
+  const auto is_part = [](const std::string& one, const std::string& other) {
+    return one.contains(other) || other.contains(one);
+  };
+  return is_part(known.text, text_in(made, "text")) && is_part(known.note.value_or(""), text_in(made, "note")) &&
          normalise_addition(text_in(made, "source_title")) == normalise_addition(known.source_title.value_or(""));
+}
+
+// What the known one lacks, unless it has been edited here.
+core::sync::Edits lengthen(const model::Highlight& known, const json::Value& made, const core::sync::Edits& queued) {
+  core::sync::Edits edits;
+  const auto set = [&](const std::string& field) {
+    if (!made[field].is_null() && !std::ranges::count(queued, std::optional(field), &model::SyncOp::field))
+      edits.push_back(core::sync::set_field("highlight", known.id.text(), field, made[field]));
+  };
+  if (known.deleted || !is_same(known, made)) return edits;
+  if (text_in(made, "text").size() > known.text.size()) set("text"), set("location");
+  if (text_in(made, "note").size() > known.note.value_or("").size()) set("note");
+  return edits;
 }
 
 }  // namespace
@@ -40,7 +58,8 @@ std::uint32_t Cache::repoint_highlight(const Id& from, const Id& to, const Id& r
     if (model::SyncOp op; json::decode(row.text(0), op, unread)) queued.push_back(std::move(op));
   }
   const auto refused = std::ranges::find(queued, refused_op, &model::SyncOp::op_id);
-  if (refused != queued.end() && refused->value.object() && !(known && has_all_of(*known, refused->value))) {
+  const bool is_made_here = refused != queued.end() && refused->value.object();
+  if (is_made_here && !(known && is_same(*known, refused->value))) {
     json::Value& made = refused->value;
     const std::string taken = text_in(made, "source_key");
     const std::string key =
@@ -55,6 +74,7 @@ std::uint32_t Cache::repoint_highlight(const Id& from, const Id& to, const Id& r
       return 0;
     }
   }
+  const json::Value made = is_made_here ? refused->value : json::Value();
   // It was made already, and what the service refused stays out.
   std::erase_if(queued, [&](const model::SyncOp& op) {
     const bool is_done = op.op_id == refused_op || op.kind == model::OpKind::create;
@@ -66,6 +86,13 @@ std::uint32_t Cache::repoint_highlight(const Id& from, const Id& to, const Id& r
     database.run("UPDATE pending_ops SET entity_id = ?, body = ? WHERE op_id = ?", op.entity_id, json::encode(op),
                  op.op_id.text());
     database.run("DELETE FROM applied_ops WHERE op_id = ?", op.op_id.text());
+  }
+  for (model::SyncOp& op : known ? lengthen(*known, made, queued) : core::sync::Edits()) {
+    op.op_id = Id::at(clock_.unix_ms());
+    op.hlc = writer->stamps.tick(clock_.unix_ms()).text();
+    database.run("INSERT INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)", op.op_id.text(), op.hlc,
+                 op.entity_id, json::encode(op));
+    queued.push_back(std::move(op));
   }
 
   for (const char* rows : {"fields WHERE entity_id", "set_adds WHERE entity_id", "set_removes WHERE entity_id",

@@ -54,6 +54,37 @@ TEST(Repoint, EditsOfAHighlightGoOnUnderTheKnownId) {
   EXPECT_EQ(library.contents({"pending_ops"}).find(ours.text()), std::string::npos);
 }
 
+TEST(Repoint, AHighlightThatWasLengthenedOnTheReaderStaysOneWithAllThatItSays) {
+  const struct {
+    const char *there, *here, *text, *note;  // notes stand behind "|"
+  } cases[] = {{"So it|", "So it goes|", "So it goes", ""},
+               {"So it goes|", "So it|", "So it goes", ""},
+               {"So it goes|", "So it goes|N", "So it goes", "N"},
+               {"So it|N, and more", "So it goes|N", "So it goes", "N, and more"}};
+  for (const auto& [there, here, text, note] : cases) {
+    Library library;
+    cache::Cache& cache = library.cache;
+    const auto made = [](const Id& id, const std::string& words) {
+      const std::size_t end = words.find('|');
+      return create("highlight", id.text(),
+                    Value::Object{{"source", "kobo"},
+                                  {"source_key", "k"},
+                                  {"text", words.substr(0, end)},
+                                  {"note", words.substr(end + 1)}});
+    };
+    cache.apply_remote({{support::remote(made(known, there), 1'600'000'000'000)}}, "c");
+    cache.record({made(ours, here), set_field("highlight", ours.text(), "colour", "blue")});
+    const auto refused = cache.pending_batch(10).ops.at(0).op_id;
+    library.fail_at_each_change([&] { cache.repoint_highlight(ours, known, refused); });
+
+    const auto all = cache.list_highlights({});
+    ASSERT_EQ(all.size(), 1u) << here;
+    EXPECT_EQ(std::tuple(all[0].id, all[0].text, all[0].note.value_or(""), all[0].colour),
+              std::tuple(known, text, note, "blue"));
+    for (const model::SyncOp& op : cache.pending_batch(10).ops) EXPECT_EQ(op.entity_id, known.text());
+  }
+}
+
 TEST(Repoint, AnotherHighlightAtTheSamePlaceGetsAKeyOfItsOwn) {
   Library library;
   cache::Cache& cache = library.cache;
