@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "core/base/log.h"
 #include "core/json/reader.h"
 #include "core/json/value.h"
 #include "core/json/writer.h"
@@ -47,12 +48,16 @@ std::size_t find_word(std::span<const std::string_view> words, std::string_view 
   return nowhere;
 }
 
+bool is_called(const Field& field, std::string_view key) {
+  return field.key == key || (!field.other_key.empty() && field.other_key == key);
+}
+
 // Members mostly come in their declared order, so the search starts behind the one found last.
 std::size_t find_field(const Type& record, std::string_view key, std::size_t expected) {
   const std::size_t count = record.fields.size();
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t at = expected + i < count ? expected + i : expected + i - count;
-    if (record.fields[at].key == key && !record.fields[at].has(trait::flat)) return at;
+    if (is_called(record.fields[at], key) && !record.fields[at].has(trait::flat)) return at;
   }
   return nowhere;
 }
@@ -165,7 +170,8 @@ bool read_optional(Reader& reader, const Type& type, void* to, bool tolerant) {
 bool read_field(Reader& reader, const Field& field, void* record) {
   const Type& type = field.type();
   void* const to = member_of(field, record);
-  if (!field.has(trait::tolerant)) return read(reader, type, to);
+  if (field.has(trait::omit) && reader.null()) return true;
+  if (!field.has(trait::tolerant)) return !reader.failed() && read(reader, type, to);
   return type.kind == Kind::optional ? read_optional(reader, type, to, true) : read_list(reader, type, to, true);
 }
 
@@ -175,7 +181,7 @@ struct Seen {
   std::uint64_t bits = 0;
   std::size_t expected = 0;
 
-  // The field of a key; null for an unknown key and, with the reader failed, for one that must not be.
+  // The field of a key; null for one that is skipped and, with the reader failed, for one that must not be.
   const Field* field(Reader& reader, std::string_view key) {
     const std::size_t at = find_field(record, key, expected);
     if (at == nowhere) {
@@ -187,7 +193,7 @@ struct Seen {
       return nullptr;
     }
     if (bits >> at & 1) {
-      reader.fail("duplicate field `" + std::string(key) + "`");
+      if (record.fields[at].other_key.empty()) reader.fail("duplicate field `" + std::string(key) + "`");
       return nullptr;
     }
     bits |= std::uint64_t{1} << at;
@@ -452,10 +458,18 @@ bool read_element(Reader& reader, const Type& type, void* to, bool tolerant) {
   reader.next();
   const Reader::Place start = reader.place();
   const std::size_t members = reader.members.size();
-  if (read(reader, type, to)) return !is_unknown(type, to);
-  reader.members.resize(members);
-  reader.go_to(start);
-  reader.skip();  // what is no JSON fails the list
+  std::string why;
+  if (read(reader, type, to)) {
+    if (!is_unknown(type, to)) return true;
+    why = "unknown kind";
+  } else {
+    why = reader.error().message;
+    reader.members.resize(members);
+    reader.go_to(start);
+    if (!reader.skip()) return false;  // what is no JSON fails the list
+  }
+  if (type.kind != Kind::choice)  // a newer program's words stand in many rows
+    core::log(core::Level::warn, "qvl_json", "left out what can't be read", {{"type", type.name}, {"error", why}});
   return false;
 }
 

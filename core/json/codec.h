@@ -12,10 +12,11 @@
 // F(member, traits...) stands for one member, in the order of the JSON. A std::optional may be absent or null,
 // every other member must be there unless a trait says otherwise:
 //   dflt       an absent key leaves the value that the struct starts with; null fails
-//   omit       as dflt, and not written while empty, false or 0 (in a document also for an optional)
+//   omit       as dflt, also for null, and not written while empty, false or 0 (in a document also for an optional)
 //   tolerant   a list drops elements that do not read or are of an unknown kind, and an optional such a content
 //   flat       the members of this record or union stand in the enclosing object
 //   key("x")   the JSON key, where it is not the member's name
+//   also("x")  another key under which it may arrive; where both do, the first one holds
 //
 // Enumerations: values 0, 1, 2 ... in the order of their texts
 //   JSON_ENUM(E, "open", "request")            another text fails
@@ -27,7 +28,7 @@
 //   JSON_KEYED_UNION(U, "a", "b", "c")         {"a": ...}: the tag is the only key; alternatives of any type
 //
 // All of these need JSON_DECLARE(T) in the header. A template's instance is declared and described like any type:
-// JSON_DECLARE(Page<Review>); JSON_RECORD(Page<Review>, F(items), F(next_cursor)).
+// JSON_DECLARE(Page<Review>); JSON_RECORD(Page<Review>, F(items, tolerant), F(next_cursor)).
 //
 // A type with a form of its own has no macro but these two functions in its namespace, and its own ==
 // (reader.h and writer.h show what they can use):
@@ -92,10 +93,12 @@ enum class Form : std::uint8_t { service, document, strict, tuple };
 struct Trait {
   std::uint8_t bit;
   const char* key = nullptr;
+  const char* other_key = nullptr;
 };
 namespace trait {
 inline constexpr Trait dflt{1}, omit{2}, tolerant{4}, flat{8};
 constexpr Trait key(const char* text) { return {0, text}; }
+constexpr Trait also(const char* text) { return {0, nullptr, text}; }
 }  // namespace trait
 
 struct Field {
@@ -103,6 +106,7 @@ struct Field {
   std::size_t offset;
   TypeGetter type;
   std::uint8_t traits;
+  std::string_view other_key{};
 
   constexpr bool has(Trait trait) const { return traits & trait.bit; }
 };
@@ -332,6 +336,7 @@ constexpr Field field(std::string_view key, std::size_t offset, TypeGetter type,
   for (const Trait& trait : traits) {
     field.traits |= trait.bit;
     if (trait.key) field.key = trait.key;
+    if (trait.other_key) field.other_key = trait.other_key;
   }
   return field;
 }

@@ -21,7 +21,8 @@ bool operator==(const Cursor& a, const Cursor& b);
 bool json_read(json::Reader&, Cursor&);
 void json_write(json::Writer&, const Cursor&);
 
-// A part of a list that the service gives out piece by piece. The instances are declared beside their items.
+// A part of a list that the service gives out piece by piece. Rows that can't be read are left out. The instances are
+// declared beside their items.
 template <class T>
 struct Page {
   std::vector<T> items;

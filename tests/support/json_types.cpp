@@ -110,7 +110,8 @@ void add_members(Members& to, const json::Type& type, Random& random, int depth)
     if (field.has(json::trait::flat)) {
       add_members(to, member, random, depth);
     } else if (!may_be_absent || below(3, random) > 0) {
-      to.emplace(field.key, random_value(member, random, depth));
+      const bool is_renamed = !field.other_key.empty() && below(2, random);
+      to.emplace(is_renamed ? field.other_key : field.key, random_value(member, random, depth));
     }
   }
 }

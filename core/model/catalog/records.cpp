@@ -24,8 +24,8 @@ JSON_RECORD(Work, F(id), F(title), F(subtitle), F(original_title), F(title_langu
             F(release), F(created_at), F(updated_at))
 JSON_RECORD(SeriesWork, F(id), F(title), F(original_title), F(title_language), F(position), F(label), F(authors),
             F(first_published), F(cover), F(rating), F(viewer_shelf, tolerant), F(enrichment))
-JSON_RECORD(CatalogSeries, F(id), F(name), F(description), F(authors), F(works), F(total), F(identifiers, dflt),
-            F(provenance), F(attributions), F(redirected_from), F(enrichment))
+JSON_RECORD(CatalogSeries, F(id), F(name), F(description), F(authors), F(works, tolerant), F(total),
+            F(identifiers, dflt), F(provenance), F(attributions), F(redirected_from), F(enrichment))
 JSON_RECORD(AuthorWork, F(id), F(title), F(original_title), F(title_language), F(first_published), F(series),
             F(series_ref), F(cover), F(coauthors, dflt), F(editions_count), F(viewer_shelf, tolerant), F(summary),
             F(enrichment))
@@ -35,8 +35,8 @@ JSON_RECORD(AuthorDetail, F(id), F(name), F(sort_name), F(alternate_names, dflt)
             F(attributions), F(refreshed_at), F(enrichment), F(series, dflt))
 JSON_RECORD(AuthorResolveRequest, F(name), F(titles, omit))
 JSON_RECORD(AuthorResolveResponse, F(author))
-JSON_RECORD(CatalogSearchPage, F(items), F(provider_search), F(next_cursor))
-JSON_RECORD(Page<AuthorWork>, F(items), F(next_cursor))
+JSON_RECORD(CatalogSearchPage, F(items, tolerant), F(provider_search), F(next_cursor))
+JSON_RECORD(Page<AuthorWork>, F(items, tolerant), F(next_cursor))
 JSON_RECORD(BuyLink, F(store), F(label), F(format), F(url))
 JSON_RECORD(BuyLinks, F(links), F(disclosures))
 

@@ -45,7 +45,7 @@ JSON_RECORD(LoreEntitySummary, F(id), F(kind), F(name), F(summary), F(status), F
 JSON_RECORD(LoreBook, F(work_id), F(title), F(chapters), F(position))
 JSON_RECORD(LoreOverview, F(available), F(scope), F(position), F(books), F(entities))
 JSON_RECORD(LoreDirectoryItem, F(scope), F(books), F(entries), F(yours))
-JSON_RECORD(Page<LoreDirectoryItem>, F(items), F(next_cursor))
+JSON_RECORD(Page<LoreDirectoryItem>, F(items, tolerant), F(next_cursor))
 JSON_RECORD(LoreBookOverviewItem, F(name), F(line), F(entity_id))
 JSON_RECORD(LoreBookOverview, F(work_id), F(chapter), F(chapters), F(position), F(later), F(premise), F(story),
             F(frame, dflt), F(standing, dflt), F(characters, dflt), F(places, dflt), F(themes, dflt))

@@ -13,10 +13,10 @@ JSON_RECORD(ImportCounts, F(added), F(created), F(kept_existing), F(failed), F(i
 JSON_RECORD(ImportSummary, F(id), F(format), F(created_at), F(state), F(rows), F(pending), F(matched), F(unmatched),
             F(invalid), F(published), F(skipped), F(lookups_used), F(lookup_budget), F(audience), F(counts), F(pass),
             F(reason), F(resume_at), F(updated_at), F(finished_at))
-JSON_RECORD(Page<ImportSummary>, F(items), F(next_cursor))
+JSON_RECORD(Page<ImportSummary>, F(items, tolerant), F(next_cursor))
 JSON_RECORD(ImportedRow, F(id), F(line), F(title), F(authors), F(work), F(pending_review, dflt), F(cover_url), F(shelf),
             F(shelves, dflt), F(half_stars), F(confidence), F(matched_by), F(outcome), F(error))
-JSON_RECORD(ImportedRowPage, F(items), F(next_cursor), F(resume))
+JSON_RECORD(ImportedRowPage, F(items, tolerant), F(next_cursor), F(resume))
 JSON_RECORD(UndoneImport, F(removed), F(kept))
 JSON_RECORD(PublishFailure, F(draft_id), F(message))
 JSON_RECORD(PublishRateLimited, F(action), F(retry_after), F(remaining))

@@ -19,8 +19,8 @@ JSON_RECORD(Profile, F(handle), F(display_name), F(bio), F(account_visibility), 
 JSON_RECORD(MyProfile, F(handle), F(display_name), F(bio), F(account_visibility), F(default_audience),
             F(discoverable, dflt), F(created_at), F(updated_at))
 JSON_RECORD(PutProfile, F(handle), F(display_name), F(bio), F(account_visibility), F(default_audience), F(discoverable))
-JSON_RECORD(Page<ProfileSummary>, F(items), F(next_cursor))
-JSON_RECORD(Page<PersonResult>, F(items), F(next_cursor))
+JSON_RECORD(Page<ProfileSummary>, F(items, tolerant), F(next_cursor))
+JSON_RECORD(Page<PersonResult>, F(items, tolerant), F(next_cursor))
 JSON_RECORD(Page<SuggestedPerson>, F(items, tolerant), F(next_cursor))
 
 }  // namespace model

@@ -92,6 +92,6 @@ JSON_DECLARE(PutProfile);
 
 JSON_DECLARE(Page<ProfileSummary>);
 JSON_DECLARE(Page<PersonResult>);
-JSON_DECLARE(Page<SuggestedPerson>);  // drops those with a reason of an unknown kind
+JSON_DECLARE(Page<SuggestedPerson>);
 
 }  // namespace model

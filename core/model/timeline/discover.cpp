@@ -32,16 +32,17 @@ JSON_EMPTY(PickedForYou)
 JSON_EMPTY(UnknownReason)
 JSON_OPEN_UNION(BookReason, "kind", "popular_in_genre", "popular", "in_genre", "catalog", "next_in_series", "trending",
                 "because_you_liked", "more_by_author", "followed_readers", "picked_for_you", "unknown")
-JSON_RECORD(DiscoverBook, F(work_id), F(title), F(authors), F(first_published), F(cover), F(reason), F(explanation))
+JSON_RECORD(DiscoverBook, F(work_id), F(title), F(authors), F(first_published), F(cover), F(reason),
+            F(explanation, omit))
 JSON_RECORD(DiscoverList, F(list), F(works), F(explanation))
 JSON_RECORD(DiscoveredClub, F(club), F(friends), F(matched))
-JSON_RECORD(BooksSection, F(id), F(title), F(books))
-JSON_RECORD(PeopleSection, F(id), F(title), F(people, tolerant))
-JSON_RECORD(ClubsSection, F(id), F(title), F(clubs))
-JSON_RECORD(ListsSection, F(id), F(title), F(lists))
+JSON_RECORD(BooksSection, F(id), F(title), F(books, tolerant, also("works")))
+JSON_RECORD(PeopleSection, F(id), F(title), F(people, tolerant, also("readers")))
+JSON_RECORD(ClubsSection, F(id), F(title), F(clubs, tolerant))
+JSON_RECORD(ListsSection, F(id), F(title), F(lists, tolerant))
 JSON_UNION(DiscoverSection, "kind", "books", "people", "clubs", "lists")
 JSON_RECORD(Discover, F(sections, tolerant))
-JSON_RECORD(Page<DiscoveredClub>, F(items), F(next_cursor))
+JSON_RECORD(Page<DiscoveredClub>, F(items, tolerant), F(next_cursor))
 
 ReasonKind ReasonKind::from_word(std::string_view word) {
   const auto known = std::ranges::find(reason_words, word);
@@ -63,7 +64,7 @@ void json_write(json::Writer& writer, const ReasonKind& from) { writer.text(from
 JSON_RECORD(ReasonWork, F(id), F(title))
 JSON_RECORD(RecommendationReason, F(kind), F(text), F(work), F(author), F(series), F(genre), F(trope))
 JSON_RECORD(Recommendation, F(work), F(reason))
-JSON_RECORD(RecommendationPage, F(items), F(next_cursor), F(personalized), F(generated_at))
+JSON_RECORD(RecommendationPage, F(items, tolerant), F(next_cursor), F(personalized), F(generated_at))
 JSON_RECORD(RecommendationSettings, F(personalized), F(updated_at))
 JSON_RECORD(PutRecommendationSettings, F(personalized))
 JSON_RECORD(PostRecommendationFeedback, F(work_id), F(kind))

@@ -144,7 +144,7 @@ struct FeedItem {
   FeedItemDetail detail;
 };
 JSON_DECLARE(FeedItem);
-JSON_DECLARE(Page<FeedItem>);  // drops what it cannot read
+JSON_DECLARE(Page<FeedItem>);
 
 // The first page as the page cache keeps it: there a fault means damage, and the whole page is unreadable.
 struct FeedPage : Page<FeedItem> {};

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "core/base/guarded.h"
+#include "core/base/log.h"
 #include "tests/core/json/sample_records.h"
+#include "tests/support/folder.h"
 #include "tests/support/json_types.h"
 #include "tests/support/seed.h"
 
@@ -36,13 +39,22 @@ TEST(Records, AreReadFromObjects) {
        "],\r\n\t\"half_stars\":7,\"new\":{\"a\":[1,{}]},\"title\":\"\\u0054\"," +
            ("\"id\":\"{" + id + "}\"} \n"),
        out_book + "}"},
-      {in_book + R"(,"price":null,"start":null})", out_book + "}"},
+      {in_book + R"(,"price":null,"start":null,"subjects":null})", out_book + "}"},
       {in_book + R"(,"price":7,"start":12,"subjects":["a"],"private":true})",
        out_book.substr(0, 71) +
            R"(,"price":7.0,"authors":[],"shelf":"read","copies":1,"start":12.0,"subjects":["a"],"private":true})"},
       {in_book + R"(,"start":"12","subjects":[],"private":false})", out_book + R"(,"start":"12"})"},
       {in_book + R"(,"copies":null})", "invalid type: null, expected u32 at line 1 column 113"},
       {in_book + R"(,"start":true})", "neither number nor text at line 1 column 108"},
+  });
+}
+
+TEST(Records, MayHaveTwoNamesForAMember) {
+  const std::string b = R"([{"text":"b","replies":[]}])", expected = "{\"text\":\"a\",\"replies\":" + b + "}";
+  check<Reply>({
+      {"{\"text\":\"a\",\"answers\":" + b + "}", expected},
+      {"{\"answers\":" + b + R"(,"replies":[],"text":"a"})", expected},
+      {R"({"text":"a"})", "missing field `replies` at line 1 column 12"},
   });
 }
 
@@ -197,6 +209,15 @@ TEST(TolerantLists, DropWhatThisProgramDoesNotKnow) {
       {R"({"items":[],"next_cursor":null})", "{\"items\":[]}"},
       {R"({"items":[],"next_cursor":5})", "invalid type: integer `5`, expected a string at line 1 column 27"},
   });
+}
+
+TEST(TolerantLists, SayInTheLogWhatTheyDrop) {
+  static core::Guarded<std::string> said;  // the log goes on to the end of the program
+  const support::Folder folder;
+  core::start_log({folder.path}, [](core::Level, std::string_view, std::string_view text) { *said.lock() += text; });
+  again<Page<Item>>(R"({"items":[{"id":"0","type":"walked"},{"id":"2","type":"rated"}]})");
+  for (const char* why : {"unknown kind", "missing field `half_stars`"})
+    EXPECT_TRUE(said.lock()->contains(why)) << *said.lock();
 }
 
 TEST(Decoding, LeavesTheTargetAsItWasWhenItFails) {

@@ -169,7 +169,7 @@ JSON_UNION(Section, "kind", "rated", "met")
 JSON_RECORD(Page<Item>, F(items, tolerant), F(next_cursor))
 JSON_RECORD(Page<Format>, F(items), F(next_cursor))
 JSON_KEYED_UNION(Change, "rate", "rename")
-JSON_RECORD(Reply, F(text), F(replies))
+JSON_RECORD(Reply, F(text), F(replies, also("answers")))
 JSON_RECORD(State, F(value), F(sets, dflt), F(marks, dflt), F(adds, dflt), F(index), F(year, dflt), F(seq, dflt))
 
 }  // namespace library

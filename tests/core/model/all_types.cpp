@@ -45,5 +45,27 @@ TEST(AllTypes, AreReadBackAsTheyWereWritten) {
   }
 }
 
+// Those of the service, that is: a stored one with an odd row is damaged.
+TEST(AllTypes, APageLeavesOutTheRowsThatCannotBeRead) {
+  std::mt19937_64 random(support::seed());
+  int pages = 0;
+  for (const json::Listed* listed : support::listed_json_types()) {
+    const json::Type& type = *listed->type;
+    const auto has = [&](std::string_view key) { return std::ranges::count(type.fields, key, &json::Field::key) > 0; };
+    if (!has("items") || !has("next_cursor") || type.name == "FeedPage") continue;
+    ++pages;
+    const auto fresh = [&] { return std::unique_ptr<void, void (*)(void*)>(listed->make(), listed->drop); };
+    const auto page = fresh(), again = fresh();
+    json::Error error;
+    ASSERT_TRUE(json::read_whole(support::random_json(type, random), type, page.get(), error)) << error.message;
+    json::Value value = json::to_value(type, page.get());
+    json::Value::List& rows = *value.object()->at("items").list();
+    rows.insert(rows.begin(), json::Value::Object{{"id", "odd"}});
+    ASSERT_TRUE(json::from_value(value, type, again.get(), error)) << type.name << ": " << error.message;
+    EXPECT_TRUE(json::equal(type, page.get(), again.get())) << type.name;
+  }
+  EXPECT_GT(pages, 20);
+}
+
 }  // namespace
 }  // namespace model

@@ -95,6 +95,24 @@ TEST_F(Timeline, SuggestionsAndSectionsOfUnknownKindsAreLeftOut) {
   EXPECT_EQ(model::accessibility_label(book), "Emma by Ann, Bob and others. Trending on Quarrendel");
 }
 
+TEST_F(Timeline, ASectionIsReadByEitherNameOfItsList) {
+  const std::string work = R"({"work_id":")" + some + R"(","title":"Emma","authors":[],"reason":{"kind":"popular"}})",
+                    person = R"({"person":{"handle":"ann","display_name":"Ann","account_visibility":"public",
+                                "relationship":{"is_self":false,"following":"none","followed_by":false,"muted":false},
+                                "mutuals":{"sample":[],"total":0}},"reason":{"kind":"popular"},"explanation":""})";
+  for (const auto& [books, people] : {std::pair("books", "people"), {"works", "readers"}}) {
+    fail("GET /v1/discover", 200,
+         R"({"sections":[{"kind":"books","id":"for_you","title":"","x":[1],")" + std::string(books) +
+             R"(":[{"work_id":"?"},)" + work + R"(]},{"kind":"people","id":"readers","title":"",")" + people + "\":[" +
+             person + "]}]}");
+    const model::Discover page = loop.result(timeline.discover()).value();
+    ASSERT_EQ(page.sections.size(), 2) << books;
+    EXPECT_EQ(std::get<model::BooksSection>(page.sections[0]).books.at(0).explanation,
+              "Popular with Quarrendel readers");
+    EXPECT_EQ(std::get<model::PeopleSection>(page.sections[1]).people.at(0).person.handle, "ann");
+  }
+}
+
 TEST_F(Timeline, ADamagedStoredPageIsDropped) {
   const auto account = core.accounts.current();
   account->cache->put_page(account->id->text(), cache::PageKind::timeline, "", R"({"items":[{"id":7}]})");
