@@ -68,11 +68,12 @@ namespace {
 
 struct DeletionSection {
   AccountDataModel& data;
+  bool hasProfile;
   State<bool> confirmDelete{false};
 
   View content() const {
-    if (!*data.deletion) return Text("You don't have a reading profile.").color(QvlColor::inkSecondary);
-    if (data.deletion->state == model::AccountState::pending_deletion)
+    if (!hasProfile) return Text("You don't have a reading profile.").color(QvlColor::inkSecondary);
+    if (*data.deletion && data.deletion->state == model::AccountState::pending_deletion)
       return Stacked({Text(pendingText(**data.deletion)).fixed(false, true),
                       Button("Cancel Deletion", [this] { data.setDeletion(false); }).disabled(data.isWorking)});
     return Stacked({Remark("Deletes your profile, ratings, reviews, comments, lists and follows after a grace period. "
@@ -111,7 +112,7 @@ View ReadingProfileSettings::body() const {
                             .disabled(data.isWorking),
                         Remark("A JSON archive of your profile, ratings, reviews, comments, lists, follows and "
                                "settings.")})}),
-      DeletionSection{data},
+      DeletionSection{data, hasProfile},
       If(qvlPhone ? *logFiles : nullptr,
          [&](const LogFiles& log) { return DiagnosticsSection(library.surroundings, log); })};
   const View form = Form(sections)

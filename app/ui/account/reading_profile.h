@@ -13,7 +13,7 @@ class AccountDataModel final : public AccountModel {
  public:
   explicit AccountDataModel(LibraryModel&);
 
-  Prop<std::optional<model::AccountDeletion>> deletion{model::AccountDeletion()};  // nothing: there is no profile
+  Prop<std::optional<model::AccountDeletion>> deletion{};  // a service may say nothing where none is asked for
   Prop<bool> isWorking{false};
 
   void load() { deletion_.run(); }

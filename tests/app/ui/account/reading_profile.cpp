@@ -19,5 +19,19 @@ TEST_F(Screen, TheReadersProfileIsMadeAndChangedInTheSettings) {
   EXPECT_EQ(settings.sheet().find("Display name").value, "Ada");
 }
 
+// Some services have a record only of a deletion that is asked for.
+TEST_F(Screen, WhoHasAProfileCanHaveItDeleted) {
+  Probe settings{SettingsWindow{root}, {560, 1400}};
+  fakes.community.deletion.reset();
+  SocialModel& social = library.get<SocialModel>();
+  social.loadMe();
+  settle(settings), settings.press("Reading Profile"), settle(settings);
+  settings.press("Delete Reading Profile…").sheet().press("Delete After Grace Period"), settle(settings);
+  EXPECT_TRUE(settings.has("Cancel Deletion"));
+
+  fakes.social.me.reset(), social.loadMe(), settle(settings);
+  EXPECT_TRUE(settings.has("You don't have a reading profile."));
+}
+
 }  // namespace
 }  // namespace app
