@@ -71,6 +71,7 @@ std::optional<char32_t> character_of(std::string_view name) {
     std::size_t start = 0;
     return core::next_character(formats::decode_cp1252(std::string(1, static_cast<char>(c))), start);
   }
+  if (c == '\r') return ' ';  // as browsers show it; written as it is, it would be the end of a line
   return error == std::errc() && is_xml_character(c) ? c : 0xFFFD;
 }
 
@@ -103,8 +104,8 @@ bool runs_script(std::string_view link) {
 
 // Unlike in attributes, quotes stay as they are: dialogue is full of them.
 void append_escaped(std::string& to, std::string_view text) {
-  const auto needs_escape = [](char c) {
-    return c == '&' || c == '<' || c == '>' || c == '\xEF' || (c >= 0 && c < ' ' && c != '\n');
+  const auto needs_escape = [](unsigned char c) {
+    return c == '&' || c == '<' || c == '>' || c == 0xEF || (c < ' ' && c != '\n');
   };
   while (true) {
     const std::size_t end = std::ranges::find_if(text, needs_escape) - text.begin();

@@ -32,6 +32,7 @@ TEST(CleanHtml, MakesXhtmlOfWhateverStandsThere) {
            Case{"<table><td>a</p></b>b<td>c", "<table><td>ab</td><td>c</td></table>"},
            Case{"a < b & c &amp; d &nbsp;&#151;&#x20AC;&#0;&unknown;",
                 "a &lt; b &amp; c &amp; d \u00A0—€\uFFFD&amp;unknown;"},
+           Case{"<pre>a;&#13;\r\nb&#xD;\n</pre>", "<pre>a; \r\nb \n</pre>"},
            Case{"<a name=x id='y' id=z/>t", R"(<a name="x" id="y"></a>t)"},
            Case{"<img src=\"a\"b\" =c alt='\"'>", R"(<img src="a" alt="&quot;"/>)"},
            Case{"a<!-- b --><![CDATA[<c>]]><?d?><!e>f<!-- g", "a&lt;c&gt;f&lt;!-- g"},
