@@ -137,6 +137,7 @@ Header parse_header(ByteView record) {
       header.full_name = decode_text(*name, header.text_encoding);
   }
   header.first_image = field(108).value_or(none);
+  header.flows = field(192).value_or(none);
   if (field(128).value_or(0) & 0x40) header.exth = parse_exth(record, 16 + length).records;
   return header;
 }
@@ -192,16 +193,29 @@ Info read(ByteView file) {
   return info;
 }
 
-TextLengths text_lengths(ByteView file) {
-  const Book book = open(file);
+TextLengths text_lengths(ByteView head, const ReadPiece& rest) {
+  const Book book = open(head);
+  const auto pages = [&](const Header& header, std::uint64_t index) {
+    const auto& records = book.database.offsets();
+    if (header.flows == none || index + header.flows >= records.size()) return header.text_length;
+    const std::string flows = rest(records[index + header.flows], 20);
+    const auto end = flows.starts_with("FDST") ? ByteView(flows).u32be(16) : std::nullopt;
+    return std::min(header.text_length, end.value_or(none));
+  };
   TextLengths lengths{exth_text(book.first, exth::asin), {}, {}};
   if (book.first.version >= 8) {
-    lengths.kf8 = book.first.text_length;
+    lengths.kf8 = pages(book.first, 0);
   } else {
     lengths.mobi7 = book.first.text_length;
-    if (book.kf8) lengths.kf8 = book.kf8->text_length;
+    if (book.kf8) lengths.kf8 = pages(*book.kf8, *exth_number(book.first.exth, exth::kf8_boundary));
   }
   return lengths;
+}
+
+TextLengths text_lengths(ByteView file) {
+  return text_lengths(file, [&](std::uint32_t offset, std::uint32_t at_most) {
+    return std::string(file.from(offset).first(at_most).text());
+  });
 }
 
 std::optional<CoverImage> extract_cover(ByteView file) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -37,6 +38,7 @@ enum Type : std::uint32_t {
   title = 503,
   second_asin = 504,
   language = 524,
+  writing_mode = 525,
   page_direction = 527
 };
 }
@@ -59,6 +61,7 @@ struct Header {
   std::vector<ExthRecord> exth;
   std::optional<std::string> full_name;
   std::uint32_t text_length = 0, text_encoding = 0, version = 0, first_image = none;
+  std::uint32_t flows = none;  // of a KF8 book: the record that divides its text, counted from the header's own
   std::uint16_t compression = 0, encryption = 0;
 };
 Header parse_header(ByteView record);
@@ -83,13 +86,16 @@ struct Info : Details {
   model::BookFormat format;  // mobi or azw3
 };
 
+// How far places in the book can go. In a KF8 book its style sheets and drawings stand behind the pages.
 struct TextLengths {
   std::optional<std::string> asin;
   std::optional<std::uint32_t> mobi7, kf8;
 };
+using ReadPiece = std::function<std::string(std::uint32_t offset, std::uint32_t at_most)>;
 
 // Enough of the file to hold record 0 is enough for these two. A protected book is read too; its `encrypted` says so.
 Info read(ByteView file);
+TextLengths text_lengths(ByteView head, const ReadPiece& rest);
 TextLengths text_lengths(ByteView file);
 
 std::optional<CoverImage> extract_cover(ByteView file);

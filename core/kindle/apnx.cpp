@@ -5,6 +5,7 @@
 
 #include "core/base/ascii.h"
 #include "core/base/digest.h"
+#include "core/devices/error.h"
 #include "core/formats/mobi.h"
 #include "core/formats/palm_db.h"
 #include "core/formats/palmdoc.h"
@@ -58,6 +59,8 @@ std::string sanitise_acr(std::string_view name) {
 MobiFacts facts_of(ByteView book) {
   auto facts = mobi_facts(book);
   if (!facts) throw ApnxError("not a MOBI file");
+  if (facts->kf8)
+    devices::attempt([&] { facts->text_length = formats::mobi::text_lengths(book).kf8.value_or(facts->text_length); });
   return *std::move(facts);
 }
 

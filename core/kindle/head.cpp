@@ -6,7 +6,7 @@
 
 namespace kindle {
 
-std::optional<std::string> read_mobi_head(std::uint64_t size, const ReadPiece& read) {
+std::optional<std::string> read_mobi_head(std::uint64_t size, const formats::mobi::ReadPiece& read) {
   constexpr std::uint64_t first_piece = 64 << 10, longest = 1 << 20, record_list = 78;
   if (size < record_list) return {};
   std::string head = read(0, std::min(size, first_piece));

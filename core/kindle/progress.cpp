@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/formats/error.h"
 #include "core/formats/mobi.h"
 #include "core/kindle/head.h"
 #include "core/kindle/krds.h"
@@ -115,18 +116,20 @@ std::optional<model::DevicePosition> mark(std::initializer_list<std::optional<kr
 }
 
 // False when the book could not be read this time.
-bool add_head_facts(model::RawProgress& to, devices::ReaderFiles& storage, const model::DeviceBook& book,
-                    const core::Stop& stop) {
+bool add_file_facts(model::RawProgress& to, devices::ReaderFiles& storage, const model::DeviceBook& book,
+                    const core::Stop& stop) try {
   if (to.unit != PositionUnit::text_offset && to.unit != PositionUnit::location) return true;
-  std::optional<std::string> head;
-  const bool is_read = devices::attempt([&] { head = read_mobi_head(storage, book.path, book.size, stop); });
-  if (!head) return is_read;
-  devices::attempt([&] {
-    const formats::mobi::TextLengths lengths = formats::mobi::text_lengths(*head);
-    to.length = to.unit == PositionUnit::text_offset ? lengths.kf8 : lengths.mobi7;
-    to.identity = lengths.asin;
-  });
+  const auto read = [&](std::uint32_t offset, std::uint32_t at_most) {
+    return storage.read(book.path, offset, at_most, stop);
+  };
+  const auto head = read_mobi_head(book.size, read);
+  if (!head) return true;
+  const formats::mobi::TextLengths lengths = formats::mobi::text_lengths(*head, read);
+  to.length = to.unit == PositionUnit::text_offset ? lengths.kf8 : lengths.mobi7;
+  to.identity = lengths.asin;
   return true;
+} catch (const formats::FormatError&) { return true; } catch (const core::Failure&) {
+  return false;
 }
 
 }  // namespace
@@ -176,7 +179,7 @@ model::RawProgress SidecarCache::progress(devices::ReaderFiles& storage, const m
   std::optional book_size = book.size;
   if (is_same_book)
     progress.length = known->progress.length, progress.identity = known->progress.identity;
-  else if (!add_head_facts(progress, storage, book, stop))
+  else if (!add_file_facts(progress, storage, book, stop))
     book_size.reset();
 
   by_key_[book.device_key] = {progress, chosen->reader, chosen->metrics, book_size};

@@ -85,6 +85,22 @@ TEST(Mobi, PrefersTheKf8PartOfAJointFile) {
   EXPECT_FALSE(mobi::read(palm_file({old.record(), picture, kf8.record()})).has_kf8);
 }
 
+// Behind them stand its style sheets, which nobody reads.
+TEST(Mobi, AKf8BookIsAsLongAsItsPages) {
+  const auto flows = [](std::uint32_t end) {
+    return "FDST" + number(12) + number(2) + number(0) + number(end) + number(end) + number(200);
+  };
+  const MobiHeader kf8{.version = 8, .text_length = 200, .flows = 1};
+  const auto length = [&](const std::string& record) { return text_lengths(palm_file({kf8.record(), record})).kf8; };
+  EXPECT_EQ(length(flows(120)), 120u);
+  for (const std::string& damaged : {flows(300), flows(120).substr(0, 19), std::string("none")})
+    EXPECT_EQ(length(damaged), 200u);
+
+  const MobiHeader old{.text_length = 100, .flows = 1, .exth = {{exth::kf8_boundary, number(1)}}};
+  EXPECT_EQ(text_lengths(palm_file({old.record(), kf8.record(), flows(120)})).kf8, 120u);
+  EXPECT_EQ(text_lengths(palm_file({old.record(), kf8.record(), flows(120)})).mobi7, 100u);
+}
+
 TEST(Mobi, GivesTheCoverOrElseTheThumbnail) {
   MobiHeader header;
   header.version = 8;

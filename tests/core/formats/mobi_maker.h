@@ -25,7 +25,7 @@ inline std::string palm_file(const std::vector<std::string>& records, std::strin
 
 struct MobiHeader {
   std::uint32_t version = 6, encoding = formats::mobi::utf8, text_length = 0, first_image = formats::mobi::none;
-  std::uint32_t toc = formats::mobi::none, flags = 0;
+  std::uint32_t toc = formats::mobi::none, flows = formats::mobi::none, flags = 0;
   std::uint16_t compression = 1, encryption = 0, text_records = 0;
   std::vector<formats::mobi::ExthRecord> exth;
   std::string name;
@@ -42,7 +42,7 @@ struct MobiHeader {
     formats::put_u32be(bytes, 28, encoding);
     formats::put_u32be(bytes, 36, version);
     formats::put_u32be(bytes, 108, first_image);
-    formats::put_u32be(bytes, 192, formats::mobi::none);
+    formats::put_u32be(bytes, 192, flows);
     formats::put_u32be(bytes, 240, flags);
     for (const int at : {244, 248, 252}) formats::put_u32be(bytes, at, formats::mobi::none);
     formats::put_u32be(bytes, 244, toc);

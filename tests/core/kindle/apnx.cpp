@@ -39,7 +39,8 @@ TEST(PageFile, EachMethodFindsItsPages) {
       {repeated(3000, "a") + "<MBP:PAGEBREAK>", {pagebreak}, {0}},
       {repeated(3000, "a"), {pagebreak}, {0, 2300}},
   };
-  for (const auto& [text, method, pages] : cases) EXPECT_EQ(offsets_for(azw3("T", {}, text), method), pages) << text;
+  for (const auto& [text, method, pages] : cases)
+    EXPECT_EQ(offsets_for(azw3("T", {}, text, ""), method), pages) << text;
 }
 
 TEST(PageFile, IsLaidOutAsAKindleReadsIt) {
@@ -79,7 +80,10 @@ TEST(PageFile, ADamagedRecordEndsItsTextEarly) {
 
 TEST(PageFile, PagesOfOurOwnBooksBeginWhereTheirTextSays) {
   const std::string page = "<p>" + repeated(300, "שלום wörld ") + "</p><hr class='pagebreak'/>";
-  const std::string book = convert::to_azw3(small_epub({repeated(20, page) + "<p>End</p>"}), {}, {}).bytes;
+  const std::string styled = "<head><link rel='stylesheet' href='a.css'/></head>";
+  const std::string epub =
+      small_epub({styled + repeated(20, page) + "<p>End</p>"}, {{"a.css", repeated(9000, "p{} ")}});
+  const std::string book = convert::to_azw3(epub, {}, {}).bytes;
   const formats::mobi::PalmDb database(book);
   const std::string text = formats::mobi::TextRecords(database, 0, "KF8").read_text({});
 
@@ -88,7 +92,8 @@ TEST(PageFile, PagesOfOurOwnBooksBeginWhereTheirTextSays) {
     breaks.push_back(at = text.find('>', at) + 1);
   ASSERT_EQ(breaks.size(), 21);
   EXPECT_EQ(offsets_for(book, {PageMethod::pagebreak}), breaks);
-  EXPECT_LT(offsets_for(book, {}).back(), text.size());
+  const std::uint32_t end = text.find("p{}"), last = offsets_for(book, {}).back();
+  EXPECT_TRUE(last < end && end - last <= 2300) << last << " of " << end;
 }
 
 }  // namespace

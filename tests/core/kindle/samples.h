@@ -10,15 +10,18 @@ namespace kindle_test {
 
 using formats::mobi::ExthRecord;
 
-inline std::string azw3(std::string title, std::vector<ExthRecord> exth = {},
-                        const std::string& text = "<p>Words</p>") {
+inline std::string azw3(std::string title, std::vector<ExthRecord> exth = {}, const std::string& text = "<p>Words</p>",
+                        const std::string& styles = "p {}") {
   exth.push_back({100, "Ann Lee"});
+  const std::uint32_t end = text.size(), end_of_styles = end + styles.size();
   const MobiHeader header{.version = 8,
-                          .text_length = static_cast<std::uint32_t>(text.size()),
+                          .text_length = end_of_styles,
+                          .flows = 2,
                           .text_records = 1,
                           .exth = std::move(exth),
                           .name = std::move(title)};
-  return palm_file({header.record(), text});
+  const std::string flows = "FDST" + number(12) + number(2) + number(0) + number(end) + number(end);
+  return palm_file({header.record(), text + styles, flows + number(end_of_styles)});
 }
 
 inline std::string utf(std::string_view text) {
