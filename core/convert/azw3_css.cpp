@@ -68,6 +68,14 @@ std::size_t rule_end(std::string_view css, std::size_t at) {
   return at;
 }
 
+// Whether the property whose name ends there begins with that value.
+bool has_value(std::string_view css, std::size_t at, std::string_view value) {
+  at = css.find_first_not_of(css_space, at);
+  if (at == css.npos || css[at] != ':') return false;
+  at = css.find_first_not_of(css_space, at + 1);
+  return at != css.npos && has_word(css, at, value);
+}
+
 }  // namespace
 
 std::string_view scheme_of(std::string_view link) {
@@ -101,7 +109,11 @@ std::string KindleStyles::convert(std::string_view css, std::string_view path, i
       }
       at = behind;
     } else if (is_name_character(css[at])) {
+      constexpr std::string_view mode = "writing-mode";  // or "-epub-writing-mode"
+      const std::size_t begin = at;
       while (at < css.size() && is_name_character(css[at])) ++at;
+      if (at - begin >= mode.size() && has_word(css, at - mode.size(), mode) && has_value(css, at, "vertical-rl"))
+        has_vertical_lines_ = true;
     } else {
       at = skip(css, at);
     }

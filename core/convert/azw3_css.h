@@ -19,6 +19,7 @@ class KindleStyles {
   KindleStyles(Find sheet_text, Find image_link) : sheet_(std::move(sheet_text)), image_(std::move(image_link)) {}
 
   std::string convert(std::string_view css, std::string_view path) { return convert(css, path, 0); }  // of its document
+  bool has_vertical_lines() const { return has_vertical_lines_; }  // anywhere, from right to left
 
  private:
   std::string convert(std::string_view css, std::string_view path, int depth);
@@ -26,6 +27,7 @@ class KindleStyles {
 
   Find sheet_, image_;
   std::uint64_t left_ = 16 << 20;  // bytes that may still be imported; sheets may import each other
+  bool has_vertical_lines_ = false;
 };
 
 }  // namespace convert

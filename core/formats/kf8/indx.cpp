@@ -141,12 +141,14 @@ std::vector<std::uint64_t> entry_offsets(ByteView record, std::uint64_t count) {
 }
 
 std::string new_record(bool is_header) {
+  constexpr std::uint32_t utf8 = 65001, none = 0xFFFFFFFF;
   std::string record(header_size, '\0');
   record.replace(0, 4, "INDX");
   put_u32be(record, 4, header_size);
-  put_u32be(record, 8, is_header ? 0 : 1);
-  put_u32be(record, 28, 65001);  // UTF-8
-  put_u32be(record, 32, 0xFFFFFFFF);
+  put_u32be(record, 12, is_header ? 0 : 1);
+  put_u32be(record, 16, is_header ? 2 : 0);
+  put_u32be(record, 28, is_header ? utf8 : none);
+  put_u32be(record, 32, none);
   return record;
 }
 
@@ -173,15 +175,18 @@ std::string encode_entry(const std::vector<TagDefinition>& tags, const NewEntry&
   std::string bytes, values;
   append_label(bytes, entry.label);
   std::uint8_t control = 0;
-  for (std::size_t i = 0; i < tags.size(); ++i) {
-    const auto found = std::ranges::find(entry.tags, tags[i].tag, [](const auto& pair) { return pair.first; });
+  int bit = 0;
+  for (const auto& [tag, count, times] : tags) {
+    const int first_bit = std::exchange(bit, bit + times);
+    const auto found = std::ranges::find(entry.tags, tag, [](const auto& pair) { return pair.first; });
     if (found == entry.tags.end()) continue;
-    if (found->second.size() != tags[i].values) {
-      throw FormatError::malformed(
-          "INDX entry", "tag " + std::to_string(tags[i].tag) + " needs " + std::to_string(tags[i].values) + " values");
+    if (found->second.size() != count) {
+      throw FormatError::malformed("INDX entry",
+                                   "tag " + std::to_string(tag) + " needs " + std::to_string(count) + " values");
     }
-    control |= 1 << i;
-    for (const std::uint64_t value : found->second) append_number(values, value);
+    control |= times << first_bit;
+    for (int i = 0; i < times; ++i)
+      for (const std::uint64_t value : found->second) append_number(values, value);
   }
   bytes += static_cast<char>(control);
   return bytes += values;
@@ -240,8 +245,11 @@ std::vector<std::string> encode(const std::vector<TagDefinition>& tags, const st
   header += "TAGX";
   append_u32be(header, 16 + 4 * tags.size());
   append_u32be(header, 1);
-  for (std::size_t i = 0; i < tags.size(); ++i)
-    header += {static_cast<char>(tags[i].tag), static_cast<char>(tags[i].values), static_cast<char>(1 << i), '\0'};
+  int bit = 0;
+  for (const auto& [tag, count, times] : tags) {
+    const int mask = ((1 << times) - 1) << std::exchange(bit, bit + times);
+    header += {static_cast<char>(tag), static_cast<char>(count), static_cast<char>(mask), '\0'};
+  }
   header += {'\0', '\0', '\0', '\1'};
 
   std::vector<std::string> records{{}};  // the header's place

@@ -34,7 +34,8 @@ using Fetch = std::function<std::optional<ByteView>(std::uint64_t record)>;
 Table decode(const Fetch& fetch, std::uint64_t first_record, std::uint64_t most_entries, bool utf8);
 
 struct TagDefinition {
-  std::uint8_t tag = 0, values = 0;  // values per entry
+  std::uint8_t tag = 0, values = 0;
+  std::uint8_t times = 1;  // that each entry says the values
 };
 
 struct NewEntry {
@@ -42,7 +43,7 @@ struct NewEntry {
   std::vector<std::pair<std::uint8_t, std::vector<std::uint64_t>>> tags;
 };
 
-// The records of a table: at most 8 tags.
+// The records of a table. The times of all tags together are 8 at most.
 std::vector<std::string> encode(const std::vector<TagDefinition>& tags, const std::vector<NewEntry>& entries,
                                 std::vector<std::string> string_records);
 

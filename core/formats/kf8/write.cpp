@@ -122,7 +122,7 @@ std::vector<std::string> skeleton_table(const Text& text) {
   entries.reserve(text.skeletons.size());
   for (const auto& [begin, end] : text.skeletons)
     entries.push_back({"SKEL" + core::padded(entries.size(), 10), {{1, {1}}, {6, {begin, end - begin}}}});
-  return indx::encode({{1, 1}, {6, 2}}, entries, {});
+  return indx::encode({{1, 1, 2}, {6, 2, 2}}, entries, {});  // a Kindle wants both twice
 }
 
 struct TocNode {
@@ -247,6 +247,7 @@ std::string metadata_block(const NewBook& book) {
   add(exth::title, metadata.title);
   add_some(exth::second_asin, metadata.asin);
   add_some(exth::language, metadata.language);
+  if (metadata.has_vertical_lines) add(exth::writing_mode, "vertical-rl");
   if (metadata.right_to_left) add(exth::page_direction, "rtl");
   return mobi::encode_exth(records);
 }

@@ -14,6 +14,7 @@ struct NewMetadata {
   std::optional<std::string> publisher, description, published, rights, language, asin, contributor;
   std::optional<std::string> cde_type;  // "EBOK" when absent
   bool right_to_left = false;           // the pages run that way
+  bool has_vertical_lines = false;      // from right to left
 };
 
 struct NewPart {

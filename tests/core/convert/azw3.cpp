@@ -12,6 +12,7 @@
 #include "core/formats/epub.h"
 #include "core/formats/kf8/read.h"
 #include "core/formats/mobi.h"
+#include "core/formats/mobi_write.h"
 #include "core/formats/zip.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/formats/error_of.h"
@@ -181,6 +182,17 @@ TEST(Azw3, KeepsTheDirectionOfThePagesOnTheWayThereAndBack) {
     EXPECT_EQ(formats::mobi::read(azw3).right_to_left, is_right_to_left) << says;
     const Converted back = to_reading_epub(azw3, {}, {});
     EXPECT_EQ(open_check(formats::ZipArchive(back.bytes)).is_right_to_left, is_right_to_left) << says;
+  }
+}
+
+// A Western book has them in the heads of its tables.
+TEST(Azw3, TellsAKindleOfVerticalLinesWherePagesRunToTheLeft) {
+  const std::string page = "<html style='-epub-writing-mode: vertical-rl'><body>山路</body></html>";
+  for (const std::string direction : {"rtl", "ltr"}) {
+    const std::string spine = "<spine page-progression-direction='" + direction + "'/>";
+    const std::string azw3 = to_azw3(small_epub({page}, {}, spine), {}, {}).bytes;
+    const auto records = formats::mobi::read_exth(azw3)[0].records;
+    EXPECT_EQ(std::ranges::count(records, formats::mobi::ExthRecord{525, "vertical-rl"}), direction == "rtl");
   }
 }
 

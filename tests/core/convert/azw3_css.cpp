@@ -37,6 +37,18 @@ TEST(KindleStyles, KeepsOnlyLinksToImages) {
     EXPECT_EQ(converted(css), expected);
 }
 
+TEST(KindleStyles, KnowVerticalLines) {
+  const std::pair<const char*, bool> cases[] = {
+      {"html { -epub-writing-mode : Vertical-RL }", true},      {"a{}p{writing-mode:vertical-rl}", true},
+      {"html { writing-mode: horizontal-tb }", false},          {"html { writing-mode: vertical-lr }", false},
+      {"/* writing-mode: vertical-rl */ .writing-mode", false}, {"writing-mode", false}};
+  for (const auto& [css, is_vertical] : cases) {
+    convert::KindleStyles styles({}, {});
+    styles.convert(css, "a.css");
+    EXPECT_EQ(styles.has_vertical_lines(), is_vertical) << css;
+  }
+}
+
 TEST(KindleStyles, PutsImportsInline) {
   const std::map<std::string, std::string, std::less<>> sheets = {{"css/b.css", "b{}@import url(../c/c.css) print;"},
                                                                   {"c/c.css", "c{x:url(i.gif)}"}};

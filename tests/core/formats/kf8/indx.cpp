@@ -66,6 +66,21 @@ TEST(Indx, GivesBackWhatWasWritten) {
   EXPECT_TRUE(decode_all(encode({{1, 1}}, {}, {})).entries.empty());
 }
 
+TEST(Indx, IsLaidOutAsAKindleReadsIt) {
+  const auto records = encode({{1, 1, 2}, {6, 2, 2}}, {{"a", {{1, {1}}, {6, {5, 300}}}}}, {});
+  const auto numbers = [&](int record) {
+    std::vector<std::uint32_t> found;
+    for (const int at : {8, 12, 16, 28, 32}) found.push_back(*ByteView(records[record]).u32be(at));
+    return found;
+  };
+  constexpr std::uint32_t none = 0xFFFFFFFF;
+  EXPECT_EQ(numbers(0), (std::vector<std::uint32_t>{0, 0, 2, 65001, none}));
+  EXPECT_EQ(numbers(1), (std::vector<std::uint32_t>{0, 1, 0, none, none}));
+  EXPECT_EQ(records[0].substr(192, 24), "TAGX\0\0\0\x18\0\0\0\1\1\1\x03\0\6\2\x0C\0\0\0\0\1"s);
+  EXPECT_EQ(records[1].substr(192, 12), "\1a\x0A\x81\x81\x85\2\xAC\x85\2\xAC\0"s);
+  EXPECT_EQ(decode_all(records).entries[0].value(6, 1), 300);
+}
+
 TEST(Indx, CountsTheValuesOfATag) {
   struct Case {
     std::string entry;

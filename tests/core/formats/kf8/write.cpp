@@ -53,6 +53,7 @@ TEST(Kf8Write, LaysOutASmallBook) {
   EXPECT_EQ(fragments.string_at(fragments.entries[0].value(2)), "P-//*[@aid='0000']");
   EXPECT_EQ(skeletons.entries[0].label, "SKEL0000000000");
   EXPECT_EQ(skeletons.entries[0].value(6, 1), 2u);
+  EXPECT_EQ(skeletons.entries[0].value(6, 3), 2u) << "a Kindle wants it twice";
 
   const auto flows = database.record(field(file, 192)), flis = database.record(field(file, 208));
   EXPECT_EQ(flows->text(), std::string_view("FDST\0\0\0\x0C\0\0\0\1\0\0\0\0\0\0\0\3", 20));
@@ -77,6 +78,7 @@ TEST(Kf8Write, WritesTheMetadataThatThereIs) {
   metadata.authors = {"B", " ", "A"};
   metadata.asin = " B000 ";
   metadata.language = "PT-br";
+  metadata.has_vertical_lines = true;
   book.resources = {"cover", "thumbnail"};
   book.cover = 0;
   book.thumbnail = 1;
@@ -93,7 +95,8 @@ TEST(Kf8Write, WritesTheMetadataThatThereIs) {
                                                                              {501, "EBOK"},
                                                                              {503, "Title: two"},
                                                                              {504, "B000"},
-                                                                             {524, "PT-br"}}));
+                                                                             {524, "PT-br"},
+                                                                             {525, "vertical-rl"}}));
   EXPECT_EQ(field(file, 92), 22u);
   const auto info = mobi::read(file);
   EXPECT_EQ(info.metadata.title, "Title: two");
