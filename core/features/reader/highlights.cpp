@@ -103,7 +103,7 @@ SegmentTexts::SegmentTexts(const ReaderSession& session, const core::Stop& stop)
     std::string text;
     try {
       if (read < most_text) {
-        const std::string page = session.resource(spine[segment].href, stop).bytes;
+        const std::string page = session.resource(spine[segment].href, stop, false).bytes;
         read += page.size();
         text = xhtml_text(convert::decode_text(page));
       }

@@ -23,6 +23,8 @@ using model::Locator;
 using model::ReaderFormat;
 
 constexpr formats::Limit resource_size{"content document size", 256 << 20};
+// Of all that one page names. The window takes a picture as many times as it stands there.
+constexpr formats::Limit size_for_page{"size of a page's files", 1 << 30};
 
 core::Failure not_found(const std::string& message) { return {core::ErrorCategory::not_found, message}; }
 
@@ -98,7 +100,7 @@ const convert::Publication& ReaderSession::publication() const {
   return book.epub ? book.epub->publication() : none;
 }
 
-model::ReaderResource ReaderSession::resource(std::string_view path, const core::Stop& stop) const {
+model::ReaderResource ReaderSession::resource(std::string_view path, const core::Stop& stop, bool is_shown) const {
   if (!book.epub) throw not_found("This book has no resources.");
   path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
   const formats::ZipArchive& archive = book.epub->archive();
@@ -109,14 +111,22 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
 
   const auto alone = reading_.enter(stop);
   try {
-    std::string bytes = archive.read(*entry, resource_size);
-    publication().fonts.unscramble(*entry, bytes);
     const std::string name = core::lower(path);  // the web engine takes no style and no drawing of another type
     std::string type = name.ends_with(".css")   ? "text/css"
                        : name.ends_with(".svg") ? "image/svg+xml"
                                                 : publication().media_type(path);
     // Old books call their pages "text/x-oeb1-document", and general tools "text/html", which loses their encoding.
-    const bool is_page = publication().spine_index(path) && !type.starts_with("image/") && type != "text/plain";
+    const bool is_in_spine = publication().spine_index(path).has_value(),
+               is_page = is_in_spine && !type.starts_with("image/") && type != "text/plain";
+    const std::uint64_t size = archive.entries()[*entry].size;
+    resource_size.check(size);
+    if (is_shown) {
+      // Comics have pictures for pages. A page may name such a picture, too.
+      if (is_page || (is_in_spine && page_ != *entry)) page_ = *entry, taken_ = 0;
+      size_for_page.check(taken_ += size);
+    }
+    std::string bytes = archive.read(*entry, resource_size);
+    publication().fonts.unscramble(*entry, bytes);
     if (is_page) bytes = sound_page(std::move(bytes), stop), type = "application/xhtml+xml";
     return {std::move(bytes), std::move(type)};
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }

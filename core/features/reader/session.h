@@ -25,8 +25,9 @@ class ReaderSession {
   const std::string device_name;  // of this computer; stands with the places that are saved
 
   const convert::Publication& publication() const;  // of a PDF an empty one
-  // A file inside the book. Throws when it isn't there or is not to be shown.
-  model::ReaderResource resource(std::string_view path, const core::Stop& stop) const;
+  // A file inside the book. Throws when it isn't there or is not to be shown. `is_shown`: the window asks for a page,
+  // or for what the last page names.
+  model::ReaderResource resource(std::string_view path, const core::Stop& stop, bool is_shown = true) const;
 
   model::PdfPage pdf_page(std::uint32_t page, const core::Stop& stop) const;
 
@@ -51,7 +52,10 @@ class ReaderSession {
  private:
   const std::vector<std::uint64_t> weights_;
   mutable core::Gate reading_;  // a page asks for all its pictures at once, and each may be large
-  mutable std::optional<std::vector<model::PdfPage>> pdf_pages_;  // for who is in the gate
+  // For who is in the gate:
+  mutable std::size_t page_ = 0;     // that the window took last
+  mutable std::uint64_t taken_ = 0;  // bytes of it and of what it names
+  mutable std::optional<std::vector<model::PdfPage>> pdf_pages_;
 };
 
 }  // namespace features

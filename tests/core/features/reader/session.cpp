@@ -4,9 +4,11 @@
 
 #include "core/base/files.h"
 #include "core/convert/clean_html.h"
+#include "core/convert/error.h"
 #include "core/convert/markup.h"
 #include "core/convert/text.h"
 #include "tests/core/convert/small_epub.h"
+#include "tests/core/formats/error_of.h"
 #include "tests/support/folder.h"
 
 using core::Id;
@@ -187,6 +189,27 @@ TEST_F(ReaderSessions, LeaveAsItIsWhatMendingWouldHarm) {
   EXPECT_TRUE(epub.resource("1.xhtml", {}).bytes == huge);
   EXPECT_EQ(epub.resource("2.xhtml", {}).bytes, utf16);
   EXPECT_EQ(epub.resource("a.gif", {}).bytes, pixel);
+}
+
+// A small file may hold a picture that fills the memory once a page names it often enough.
+TEST_F(ReaderSessions, GiveAPageAGigabyteOfFilesAtMost) {
+  const CraftedEntry large{"a.png", "", 8, 0, 200 << 20}, other{"b.png", "", 8, 0, 200 << 20};
+  const ReaderSession epub = open(small_epub({"<html/>"}, {large, other},
+                                             "<item id='b' href='b.png' media-type='image/png'/><itemref idref='b'/>"));
+  // Whether they are given out; then the reader finds that they hold less than they say.
+  const auto given = [&](const std::string& paths) {
+    std::string answers;
+    for (const char path : paths) {
+      const std::string name = path == '0' ? "0.xhtml" : path + std::string(".png");
+      const std::string why = error_of<convert::ConvertError>([&] { epub.resource(name, {}); });
+      answers += why.starts_with("input exceeds safety limit: size of a page's files") ? '-' : path;
+    }
+    return answers;
+  };
+  EXPECT_EQ(given("0aaaaaaa"), "0aaaaa--");
+  epub.resource("0.xhtml", {}, false);  // for its text
+  EXPECT_EQ(given("a0aaaaaa"), "-0aaaaa-");
+  EXPECT_EQ(given("0bbbbbbb"), "0bbbbb--") << "itself a page";
 }
 
 TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
