@@ -31,7 +31,7 @@ bool is_title_page(const std::string& text, const model::BookMetadata& book) {
   if (core::length(text) > longest_title_page) return false;
   const std::string lower = core::lower(text);
   const auto names = [&](std::string_view name) { return !name.empty() && lower.contains(core::lower(name)); };
-  return text.empty() || names(book.title) || std::ranges::any_of(book.authors, names, &model::Author::name);
+  return names(book.title) || std::ranges::any_of(book.authors, names, &model::Author::name);
 }
 
 // The package with the page in front of the others.
@@ -65,14 +65,17 @@ std::vector<std::string> chapters(formats::ByteView book) try {
   return all;
 } catch (const core::Failure&) { return {}; }
 
-std::optional<std::string> with_front_page(formats::ByteView kepub) try {
+std::optional<std::string> with_front_page(formats::ByteView kepub, const std::vector<std::string>& known) try {
+  if (!known.empty() && known == chapters(kepub)) return {};
   constexpr formats::Limit page_size{"content document size", 32 << 20};
   const formats::ZipArchive archive(kepub);
   const auto [metadata, details, package] = formats::epub::read_package(archive);
   const ManifestItem* const first = first_page(archive, package);
   if (!first || package.has_fixed_pages || first->media_type.starts_with("image/")) return {};
-  const std::string page = convert::decode_text(archive.read(*archive.find(first->path), page_size));
-  if (is_title_page(convert::plain_text(page), metadata)) return {};
+  const std::string text =
+      convert::plain_text(convert::decode_text(archive.read(*archive.find(first->path), page_size)));
+  const bool is_known = !known.empty() && known[0].ends_with(std::string(page_name) + ".xhtml");
+  if (text.empty() || (!is_known && is_title_page(text, metadata))) return {};
 
   // In the frame of the other pages, so that the reader can keep a place there.
   const std::string front =

@@ -14,6 +14,8 @@ std::vector<std::string> chapters(formats::ByteView book);
 
 // It takes the first page for a cover, and shows it without margins. So a KEPUB that begins with text gets an empty
 // page before it. Nothing for one that needs none: it begins with a picture, or with the few lines that name the book.
-std::optional<std::string> with_front_page(formats::ByteView kepub);
+// Where it has an older copy with the chapters `known`, the book stays with or without that page as it is there, though
+// it may have another title now: the reader keeps the place only with its chapters.
+std::optional<std::string> with_front_page(formats::ByteView kepub, const std::vector<std::string>& known = {});
 
 }  // namespace kobo

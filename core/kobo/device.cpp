@@ -79,8 +79,9 @@ Edit edit_of(const std::string& content_id, const model::PendingOp& op) {
   return {content_id, SetReadStatus{std::get<model::ReadingStateUpdate>(op).status}};
 }
 
-std::vector<std::string> chapters_in(devices::BookSource& book, const Stop& stop) {
-  return book.size() <= largest_converted ? chapters(devices::read_all(book, stop)) : std::vector<std::string>();
+using Chapters = std::vector<std::string>;
+Chapters chapters_in(devices::BookSource& book, const Stop& stop) {
+  return book.size() <= largest_converted ? chapters(devices::read_all(book, stop)) : Chapters();
 }
 
 class KoboDevice final : public devices::Engine {
@@ -333,12 +334,9 @@ void KoboDevice::convert_to_kepub(devices::SendRequest& request, const Stop& sto
   try {
     bytes = convert::to_kepub(bytes, [&](float) { stall_.progress(); }, stop).bytes;
     request.format = BookFormat::kepub;
-    // One that was sent without that page goes without it again: with its chapters the reader keeps the place.
-    if (auto whole = with_front_page(bytes)) {
-      const auto older = older_copy(request, request.format, stop);
-      if (!older || chapters_in(*storage(request.storage).files.open(*older), stop) != chapters(bytes))
-        bytes = *std::move(whole);
-    }
+    const auto older = older_copy(request, request.format, stop);
+    const auto known = older ? chapters_in(*storage(request.storage).files.open(*older), stop) : Chapters();
+    if (auto whole = with_front_page(bytes, known)) bytes = *std::move(whole);
     request.blake3 = core::blake3(bytes);
   } catch (const convert::ConvertError& error) {
     core::log(Level::info, kobo_target, "sending the EPUB as-is", {{"error", error}});

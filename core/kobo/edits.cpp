@@ -112,7 +112,8 @@ struct BookEditor : Editor {
 
   void ensure_shelf(const std::string& name) const {
     const BoolForm form = bool_form("Shelf", "_IsDeleted");
-    const auto is_deleted = truth("Shelf", "_IsDeleted", "Name = ?1", name);
+    // The reader keeps a deleted one, and makes another of that name beside it.
+    const auto is_deleted = truth("Shelf", "_IsDeleted", "Name = ?1 ORDER BY 1", name);
     if (!is_deleted) {
       insert("Shelf", {{"Name", name},
                        {"InternalName", name},
@@ -124,7 +125,8 @@ struct BookEditor : Editor {
                        {"Id", core::Id::random().text()},
                        {"Type", "UserTag"}});
     } else if (*is_deleted) {
-      update("Shelf", {{"_IsDeleted", form(false)}, {"LastModified", now}}, "Name = ?", {name});
+      update("Shelf", {{"_IsDeleted", form(false)}, {"LastModified", now}},
+             "rowid = (SELECT max(rowid) FROM Shelf WHERE Name = ?)", {name});
     }
   }
 

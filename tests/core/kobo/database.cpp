@@ -158,6 +158,16 @@ TEST(KoboDatabase, AShelfThatWasRenamedOnTheReaderLeavesItsOldNameToAnother) {
   EXPECT_EQ(kobo.select("SELECT Name FROM Shelf ORDER BY Name"), "Bedside;My Bedside;My Sea;Sea;");
 }
 
+TEST(KoboDatabase, OfSeveralShelvesOfOneNameTheReaderShowsOne) {
+  for (const char* last : {"true", "false"}) {
+    KoboDisk kobo;
+    kobo.change("INSERT INTO Shelf(Id, Name, _IsDeleted) VALUES (1, 'Sea', 'true'), (2, 'Sea', '" + std::string(last) +
+                "')");
+    kobo.write({{unread, AddToShelf{"Sea"}}});
+    EXPECT_EQ(kobo.select("SELECT Id FROM Shelf WHERE Name = 'Sea' AND _IsDeleted = 'false'"), "2;") << last;
+  }
+}
+
 TEST(KoboDatabase, AnEmptyTableOfANewerTolinoGetsIntegers) {
   for (const auto& [version, is_tolino, expected] :
        {std::tuple(188, true, "0;"), {187, true, "false;"}, {188, false, "false;"}}) {

@@ -294,6 +294,24 @@ TEST_F(Kobo, ABookThatWasSentWithoutAFrontPageKeepsItsChaptersAndItsPlace) {
   EXPECT_EQ(pages_of(send(story("Tides", "another")).path), pages + 1);
 }
 
+TEST_F(Kobo, ABookKeepsItsPlaceAlsoWhenItGetsTheTitleThatItsFirstPageHas) {
+  const auto story = [](const std::string& title) {
+    auto book = request(title, "The Salt Road");
+    book.library_book_id = "road";
+    return book;
+  };
+  plug();
+  const model::SentBook sent = send(story("draft_3"));
+  EXPECT_TRUE(chapters(core::read_file(root / sent.path, 1 << 20))[0].ends_with("front-page.xhtml"));
+  reconnect();
+  change("UPDATE content SET ___PercentRead = 61, DateLastRead = '2026-03-14' WHERE Title = 'draft_3'");
+  plug();
+  send(story("The Salt Road"));
+  reconnect();
+  EXPECT_EQ(book(sent.device_key).metadata.title, "The Salt Road");
+  EXPECT_EQ(book(sent.device_key).reading->percent, 61);
+}
+
 TEST_F(Kobo, OfSeveralUpdatedBooksTheDatabaseIsWrittenOnceAndNoneLosesItsPlace) {
   plug();
   for (int book = 0; book < 3; ++book) send(edition(book, "Once."));
