@@ -37,6 +37,7 @@ class SocialClient {
   virtual core::Call<People> followRequests() = 0;
   virtual core::Call<void> answerFollowRequest(std::string handle, bool approve) = 0;
   virtual core::Call<void> setBlocked(std::string handle, bool blocked) = 0;
+  virtual std::vector<std::string> blockedHere() = 0;  // on this computer: the service tells of no block
   virtual core::Call<void> setMuted(std::string handle, bool muted) = 0;
   virtual core::Call<void> report(model::ReportTargetType, std::string target, model::ReportReason,
                                   std::string note) = 0;

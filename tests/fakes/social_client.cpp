@@ -94,7 +94,9 @@ core::Call<void> FakeSocialClient::answerFollowRequest(std::string handle, bool 
 core::Call<void> FakeSocialClient::setBlocked(std::string handle, bool block) {
   return library_.later("setBlocked", [&] {
     need_profile();
+    std::erase(blocked_here, key(handle));
     if (!block) return void(blocked.erase(key(handle)));
+    blocked_here.push_back(key(handle));
     set_following(handle, model::FollowStatus::none);
     other(handle).relationship.followed_by = false;
     blocked.insert(key(handle)), stored_profiles.erase(key(handle));

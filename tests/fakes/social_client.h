@@ -21,6 +21,7 @@ class FakeSocialClient final : public interface::SocialClient,
   std::map<std::string, model::ProfilePageData> sections;  // of profile pages, by handle
   std::map<std::pair<std::string, bool>, People> people;   // by handle and "followers"
   std::set<std::string> blocked;                           // whose profiles are not found
+  std::vector<std::string> blocked_here;                   // on this computer
   std::vector<model::SuggestedPerson> suggested;
   People requests, recent;
   std::vector<model::CreateReport> reports;
@@ -57,6 +58,7 @@ class FakeSocialClient final : public interface::SocialClient,
   core::Call<People> followRequests() override;
   core::Call<void> answerFollowRequest(std::string handle, bool approve) override;
   core::Call<void> setBlocked(std::string handle, bool block) override;
+  std::vector<std::string> blockedHere() override { return blocked_here; }
   core::Call<void> setMuted(std::string handle, bool muted) override;
   core::Call<void> report(model::ReportTargetType type, std::string target, model::ReportReason reason,
                           std::string note) override;

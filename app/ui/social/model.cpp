@@ -20,6 +20,7 @@ SocialModel::SocialModel(LibraryModel& library)
       reportForm(library, "Your report isn't sent yet."),
       me_([this] { return client.myProfile(); },
           [this](core::Result<std::optional<model::MyProfile>> mine) { take(std::move(mine)); }) {
+  for (const std::string& handle : client.blockedHere()) library.wishes.settle(blockKey(handle), true);
   library.wishes.profileRequired = [this](Action again) {
     if (again) wanted_.push_back(std::move(again));
     handle(core::CoreError::profile_required());
@@ -160,9 +161,14 @@ FollowStatus SocialModel::following(const std::string& handle, FollowStatus said
   return isBlocked(handle) ? FollowStatus::none : library.wishes.shown(followKey(handle), said, asked);
 }
 
-// No answer of the service tells of it, however new.
 bool SocialModel::isBlocked(const std::string& handle) const {
-  return library.wishes.shown(blockKey(handle), false, 0);
+  return library.wishes.shown(blockKey(handle), guessed_->contains(handle), 0);
+}
+
+void SocialModel::guessBlocked(const std::string& handle, bool blocked) {
+  const bool wasHidden = hides(handle, 0);
+  guessed_.edit([&](auto& handles) { blocked ? void(handles.insert(handle)) : void(handles.erase(handle)); });
+  if (hides(handle, 0) != wasHidden) tell(Change::hiding, handle);
 }
 
 bool SocialModel::hides(const std::string& handle, Wishes::Moment asked) const {
@@ -183,10 +189,10 @@ void SocialModel::follow(const std::string& handle, model::AccountVisibility vis
   const auto ended = [this, handle](const core::Result<FollowStatus>& status) {
     followsUnderWay.edit([&](auto& handles) { handles.erase(handle); });
     if (!status) {
-      // Who is there and can't be followed was blocked, in an earlier session or on another computer.
+      // Who is there and can't be followed was blocked on another computer.
       if (status.error().category == core::ErrorCategory::not_found)
         job_.run(client.profile(handle), [this, handle](const core::Result<model::Profile>& there) {
-          if (there) library.wishes.settle(blockKey(handle), true), tell(Change::hiding, handle);
+          if (there) guessBlocked(handle, true);
         });
       return;
     }

@@ -74,8 +74,11 @@ class SocialModel final : public AccountModel {
 
   // --- Other readers. `asked` is `library.wishes.now()` of when the service was asked; 0 for what was stored.
   model::FollowStatus following(const std::string& handle, model::FollowStatus said, Wishes::Moment asked) const;
-  bool isBlocked(const std::string& handle) const;                    // since the sign-in; the service does not tell
-  bool hides(const std::string& handle, Wishes::Moment asked) const;  // muted or blocked since: filter them out
+  bool isBlocked(const std::string& handle) const;
+  // No answer tells of a block, so whom the reader has blocked on another computer is guessed. What they did here
+  // counts before that.
+  void guessBlocked(const std::string& handle, bool);
+  bool hides(const std::string& handle, Wishes::Moment asked) const;  // muted since, or blocked: filter them out
   void follow(const std::string& handle, model::AccountVisibility);
   void unfollow(const std::string& handle);  // or withdraws the request; can be undone
   // What a follow button does. Nothing while a follow of that reader is on its way: a double click is one click.
@@ -98,8 +101,9 @@ class SocialModel final : public AccountModel {
   void related(const std::string& handle, Change = Change::related);
   void tell(Change, const std::string& handle = {}) const;
 
-  bool opens_form_ = false;     // when the profile has been read
-  std::vector<Action> wanted_;  // what waits for a profile, until the form is closed without one
+  Prop<std::set<std::string>> guessed_{};  // whom they have blocked
+  bool opens_form_ = false;                // when the profile has been read
+  std::vector<Action> wanted_;             // what waits for a profile, until the form is closed without one
   bool is_saving_ = false;
   Action unlisten_;
   core::Feed<model::LiveEvent>::Listening listening_;

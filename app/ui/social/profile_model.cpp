@@ -8,32 +8,27 @@ namespace app {
 
 using model::FollowStatus;
 
-static void hear(SocialModel& social, const std::string& handle, const WishKey<bool>& key, bool said,
-                 Wishes::Moment asked) {
-  Wishes& wishes = social.library.wishes;
-  if (wishes.shown(key, false, 0) == said || wishes.shown(key, said, asked) != said) return;  // known, or old
-  const bool wasHidden = social.hides(handle, 0);
-  wishes.settle(key, said);
-  if (social.hides(handle, 0) != wasHidden && social.onChange) social.onChange(SocialModel::Change::hiding, handle);
-}
-
 // Of whom the reader blocks, the service finds the profile at most.
 static void askIfBlocked(SocialModel& social, Job& job, const std::string& handle) {
-  job.run(social.client.profilePeople(handle, true, {}),
-          [=, &social, asked = social.library.wishes.now()](const auto& followers) {
-            using enum core::ErrorCategory;
-            if (followers || followers.error().category == forbidden)
-              hear(social, handle, blockKey(handle), false, asked);
-            else if (followers.error().category == not_found)
-              hear(social, handle, blockKey(handle), true, asked);
-          });
+  job.run(social.client.profilePeople(handle, true, {}), [=, &social](const auto& followers) {
+    using enum core::ErrorCategory;
+    if (followers || followers.error().category == forbidden)
+      social.guessBlocked(handle, false);
+    else if (followers.error().category == not_found)
+      social.guessBlocked(handle, true);
+  });
 }
 
 void askAgain(SocialModel& social, Job& job, const std::string& handle) {
-  const Wishes::Moment asked = social.library.wishes.now();
-  job.run(social.client.profile(handle), [=, &social](const core::Result<model::Profile>& profile) {
-    if (profile) hear(social, handle, muteKey(handle), profile->relationship.muted, asked);
-  });
+  job.run(social.client.profile(handle),
+          [=, &social, asked = social.library.wishes.now()](const core::Result<model::Profile>& profile) {
+            Wishes& wishes = social.library.wishes;
+            const auto key = muteKey(handle);
+            const bool said = profile && profile->relationship.muted;
+            if (!profile || wishes.shown(key, false, 0) == said || wishes.shown(key, said, asked) != said) return;
+            wishes.settle(key, said);
+            if (social.onChange) social.onChange(SocialModel::Change::hiding, handle);
+          });
   if (social.isBlocked(handle)) askIfBlocked(social, job, handle);
 }
 
@@ -75,7 +70,7 @@ void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
     asked_ = asking_;
     loadError = std::nullopt;
     if (isOld) social.loadMe();
-    // In an earlier session, or on another computer. Of a private reader the service finds no more either way.
+    // Of a private reader the service finds no more either way.
     if (isEmpty() && !page.peek()->locked && !page.peek()->profile.relationship.is_self)
       askIfBlocked(social, job_, handle);
     return;

@@ -10,7 +10,7 @@
 
 namespace app {
 
-// Whether who was muted or blocked here still is: another computer may have ended it.
+// Whether who was muted, or seemed to be blocked, still is: another computer may have ended it.
 void askAgain(SocialModel&, Job&, const std::string& handle);
 
 // A reader's page. It begins with what was stored of it.

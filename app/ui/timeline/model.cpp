@@ -60,6 +60,7 @@ TimelineModel::TimelineModel(LibraryModel& owner)
       was_live_ = true;
       reload();
     });
+  for (const std::string& handle : social.client.blockedHere()) state_.remove_actor(handle);
   if (const auto stored = social.client.cachedFeed()) {
     state_.replace(model::timeline_rows(*stored));
     phase_ = Phase::loaded;

@@ -4,6 +4,7 @@
 
 #include "core/api_client/profiles.h"
 #include "core/api_client/reviews.h"
+#include "core/base/log.h"
 #include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/features/invalid.h"
@@ -13,6 +14,7 @@
 #include "core/features/social/profile_page.h"
 #include "core/features/social/work_shelf.h"
 #include "core/features/stored_pages.h"
+#include "core/json/codec.h"
 #include "core/model/social/content.h"
 #include "core/model/social/forms.h"
 #include "core/model/social/handle.h"
@@ -29,6 +31,7 @@ using Service = const Asking&;
 
 std::string reader(const std::string& typed) { return valid(model::check_handle(typed)); }
 std::string quote_address(const Id& quote) { return "/v1/social/quotes/" + valid("quote_id", quote).text(); }
+constexpr std::string_view own_blocks = "social.blocked";  // a note in the cache
 const char* put_or_delete(bool put) { return put ? "PUT" : "DELETE"; }
 
 StoredPage stored_work(service::Account& account, const Id& work) {
@@ -50,6 +53,30 @@ model::FeedPage known_items(const service::Account& account, model::FeedPage pag
 }
 
 StoredPage stored_own_profile(service::Account& account) { return {account, cache::PageKind::profile_page, ""}; }
+
+std::vector<std::string> blocked_here(const service::Account& account) {
+  std::vector<std::string> handles;
+  json::Error unread;
+  if (!json::decode(account.cache->get_meta(own_blocks).value_or("[]"), handles, unread)) handles.clear();
+  return handles;
+}
+
+void set_blocked(Service service, const std::string& handle, bool blocks) {
+  service.send({.method = put_or_delete(blocks), .address = "/v1/social/me/blocks/" + handle});
+  service::Account& account = *service.account;
+  if (blocks) forget_reader(account, handle);
+  const auto keep = [&](core::Stop) {  // one after the other, or of two at once one would be forgotten
+    std::vector<std::string> handles = blocked_here(account);
+    std::erase(handles, handle);
+    if (blocks) handles.push_back(handle);
+    account.cache->set_meta(own_blocks, json::encode(handles));
+  };
+  try {
+    service.context.edits.start(keep).wait({});
+  } catch (const core::Failure& error) {  // the service has taken it
+    core::log(core::Level::warn, "qvl_core", "couldn't keep whom the reader blocks", {{"error", error}});
+  }
+}
 
 // Known while the service is away too, else the reader's own posts would seem another's.
 std::optional<model::MyProfile> my_profile(Service service) {
@@ -167,11 +194,9 @@ class Social final : public interface::SocialClient {
     });
   }
   Call<void> setBlocked(std::string handle, bool blocked) override {
-    return relate(handle, [=](Service service, const std::string& handle) {
-      service.send({.method = put_or_delete(blocked), .address = "/v1/social/me/blocks/" + handle});
-      if (blocked) forget_reader(*service.account, handle);
-    });
+    return relate(handle, [=](Service service, const std::string& handle) { set_blocked(service, handle, blocked); });
   }
+  std::vector<std::string> blockedHere() override { return local(blocked_here); }
   Call<void> setMuted(std::string handle, bool muted) override {
     return relate(handle, [=](Service service, const std::string& handle) {
       service.send({.method = put_or_delete(muted), .address = "/v1/social/me/mutes/" + handle});

@@ -266,16 +266,18 @@ TEST_F(Readers, APageThatComesBackIsReadAgainAndKnowsOfBlocksFromElsewhere) {
 
   social.setBlocked("ann", true), rest();
   EXPECT_TRUE(page.has("Unblock"));
+  service.blocked.clear();  // of some, this service would tell as much as of others
   refresh();
-  EXPECT_TRUE(page.has("Unblock"));
-  service.blocked.clear();
-  refresh();
-  EXPECT_FALSE(page.has("Unblock"));
-  EXPECT_FALSE(social.hides("ann", 0));
-
+  EXPECT_TRUE(page.has("Unblock")) << "only the reader ends a block";
+  press("Unblock");
   errors["profilePeople"] = gone;  // all that the service tells of a block
   refresh();
+  EXPECT_FALSE(page.has("Unblock"));
+
+  open("bo_b");
   EXPECT_TRUE(page.has("Unblock"));
+  errors.clear(), refresh();
+  EXPECT_FALSE(page.has("Unblock") || social.hides("bo_b", 0));
 
   open("cora");  // and of a private reader
   EXPECT_TRUE(says("This account is private"));
@@ -539,6 +541,15 @@ TEST_F(Readers, ABlockedReaderIsUnblockedOnTheirPage) {
   press("Unblock");
   EXPECT_TRUE(says("Sails."));
   EXPECT_EQ(page.find("profile-follow").label, "Follow");
+}
+
+TEST_F(Readers, WhoWasBlockedStaysSoAfterTheNextSignInWhateverTheServiceTells) {
+  social.setBlocked("ann", true), rest();
+  service.blocked.clear();
+  root.signOut(), rest();
+  root.signedIn(), rest();
+  root.library.peek()->navigation.openProfile("ann"), rest();
+  EXPECT_TRUE(says("You blocked @ann"));
 }
 
 TEST_F(Readers, AProfilesLinkCanBeCopied) {

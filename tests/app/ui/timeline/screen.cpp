@@ -309,14 +309,16 @@ TEST_F(Timeline, AnOwnReviewIsShownAsItWasJustEdited) {
 
 TEST_F(Timeline, WhoWasUnmutedOrUnblockedElsewhereIsNoLongerHiddenAfterAReconnect) {
   open(1);
-  const SocialModel& social = timeline.social;
-  timeline.mute("ann"), timeline.block("bo_b"), rest();
+  SocialModel& social = timeline.social;
+  fakes.social.blocked = {"bo_b"};  // on another computer
+  timeline.mute("ann"), timeline.block("cora"), social.guessBlocked("bo_b", true), rest();
   fakes.live.send(model::LiveReset{}), rest();
   EXPECT_TRUE(social.hides("ann", 0) && social.hides("bo_b", 0));
   fakes.social.profiles["ann"].relationship.muted = false;
   fakes.social.blocked.clear();
   fakes.live.send(model::LiveReset{}), rest();
   EXPECT_FALSE(social.hides("ann", 0) || social.hides("bo_b", 0));
+  EXPECT_TRUE(social.hides("cora", 0)) << "who was blocked here is unblocked here";
 }
 
 TEST_F(Timeline, ARefusedMuteBringsThePostsBack) {

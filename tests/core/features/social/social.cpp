@@ -165,6 +165,17 @@ TEST_F(Social, StoredPagesOfAReaderGoWhenTheyMayNoLongerBeSeen) {
   EXPECT_EQ(kept(), std::pair(false, false));
 }
 
+TEST_F(Social, WhomTheReaderBlocksIsKnownHereUntilTheyUnblockThem) {
+  const std::string block = "/v1/social/me/blocks/";
+  for (const char* handle : {"ann", "bo_b"}) fail("PUT " + block + handle, 204), fail("DELETE " + block + handle, 204);
+  fail("PUT " + block + "cora", 503);
+  for (const char* handle : {"@Ann", "bo_b", "cora"}) loop.result(social.setBlocked(handle, true));
+  loop.result(social.setBlocked("bo_b", false));
+  EXPECT_EQ(social.blockedHere(), std::vector<std::string>{"ann"});
+  sign_in();
+  EXPECT_TRUE(social.blockedHere().empty());
+}
+
 TEST_F(Social, TheReviewsOfAWorkStayStoredWhileTheServiceFails) {
   const std::string work = "GET /v1/social/works/" + some;
   answer(work + "/rating-summary", model::RatingSummary{.work_id = id, .count = 3});
