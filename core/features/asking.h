@@ -47,6 +47,18 @@ class Asking {
   T write(const char* method, std::string address, const Record& record, std::optional<std::string> key = {}) const {
     return ask<T>(api_client::Request{method, std::move(address), api_client::json_body(record), std::move(key)});
   }
+  // A change of the version that the reader has seen. Where an earlier try has arrived and only its answer was lost,
+  // the service refuses the next one, though nobody else has changed anything: what `look` finds has all of it.
+  template <class T, class Look>
+  T edit(const api_client::RequestFor<T>& change, const Look& look) const {
+    try {
+      return ask(change);
+    } catch (const core::Failure& failure) {
+      if (failure.error().category != core::ErrorCategory::conflict || failure.error().is_profile_required()) throw;
+      if (T now = look(); has_all(json::to_value(now), change.body->bytes)) return now;
+      throw;
+    }
+  }
   api_client::Answer send(const api_client::Request& request) const {
     return context.service_for(*account).send(errors, request, stop);
   }
@@ -78,6 +90,9 @@ class Asking {
   std::shared_ptr<service::Account> account;
   Errors errors;
   core::Stop stop;
+
+ private:
+  static bool has_all(const json::Value& thing, std::string_view change);
 };
 
 // `context` is the feature's own, which outlives its calls.

@@ -204,8 +204,9 @@ class ClubFeature final : public interface::ClubClient {
       const model::UpdateClub update{
           clean.name,      clean.description.value_or(""), clean.emoji.value_or(""), form.visibility, clean.join_policy,
           clean.member_cap};
-      return service.ask<Club>(
-          {.method = "PATCH", .address = club_path(club), .body = api_client::json_body(update), .if_match = etag});
+      return service.edit<Club>(
+          {{.method = "PATCH", .address = club_path(club), .body = api_client::json_body(update), .if_match = etag}},
+          [&] { return service.get<model::ClubPage>(club_path(club)).club; });
     });
   }
   Call<Club> deleteClub(Id club) override {

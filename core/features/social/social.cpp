@@ -297,8 +297,9 @@ class Social final : public interface::SocialClient {
     return asking(context_, [=](Service service) {
       const std::string seen = model::etag({.id = valid("review_id", id), .version = version});
       const std::string body = valid("body", model::validate_review_body(draft.body)).body;
-      return service.ask(
-          api_client::edit_review(id, seen, {body, draft.spoiler, draft.audience, draft.comments_enabled}));
+      return service.edit(
+          api_client::edit_review(id, seen, {body, draft.spoiler, draft.audience, draft.comments_enabled}),
+          [&] { return service.ask(api_client::review(id)); });
     });
   }
   Call<void> deleteReview(Id id) override {

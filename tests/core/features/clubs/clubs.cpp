@@ -140,6 +140,15 @@ TEST_F(Clubs, EachCallMakesItsRequest) {
   sends(clubs.clubModerationLog(club, "c"), "GET " + at + "/moderation/log?cursor=c");
 }
 
+TEST_F(Clubs, AFormWhoseAnswerWasLostIsSavedAndNobodyElsesChange) {
+  page.club.name = "Owls", page.club.member_cap = 12;
+  fail("PATCH " + at, 412);
+  answer("GET " + at, page);
+  EXPECT_EQ(get(clubs.updateClub(club, {.name = " Owls", .emoji = "", .member_cap = 12}, "v1")), page.club);
+  EXPECT_EQ(failure(clubs.updateClub(club, {.name = "Owls", .member_cap = 13}, "v1")),
+            "This was changed somewhere else. Reload it, then make your edit again.");
+}
+
 TEST_F(Clubs, RefusalsHaveTheirOwnWords) {
   for (const std::string& request : {"POST " + at + "/join", "DELETE " + at + "/membership"}) fail(request, 409);
   EXPECT_EQ(failure(clubs.joinClub(club)), "This club is full.");

@@ -176,6 +176,16 @@ TEST_F(Social, WhomTheReaderBlocksIsKnownHereUntilTheyUnblockThem) {
   EXPECT_TRUE(social.blockedHere().empty());
 }
 
+TEST_F(Social, AnEditWhoseAnswerWasLostIsSavedAndNobodyElsesChange) {
+  const std::string review = "/v1/social/reviews/" + some;
+  const model::Review now{.id = id, .work = {id}, .body = "a\nb", .spoiler = true, .version = 4};
+  fail("PATCH " + review, 412);
+  answer("GET " + review, now);
+  EXPECT_EQ(loop.result(social.editReview(id, 3, {.body = " a\r\nb", .spoiler = true})), now);
+  EXPECT_EQ(failure(social.editReview(id, 3, {.body = "a", .spoiler = true})),
+            "This was changed somewhere else. Reload it, then make your edit again.");
+}
+
 TEST_F(Social, TheReviewsOfAWorkStayStoredWhileTheServiceFails) {
   const std::string work = "GET /v1/social/works/" + some;
   answer(work + "/rating-summary", model::RatingSummary{.work_id = id, .count = 3});
