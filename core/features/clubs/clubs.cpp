@@ -68,12 +68,13 @@ auto by_link(const F& request) {
   return saying(ErrorCategory::not_found, "This invite link has expired or was turned off.", request);
 }
 
-model::ClubJoinResult join(Service service, const std::string& address) {
-  const auto outcome = saying(ErrorCategory::conflict, "This club is full.", [&] {
-    return service.ask<model::ClubJoinResult>({.method = "POST", .address = address});
-  });
+model::ClubJoinResult join(Service service, const std::string& address) try {
+  const auto outcome = service.ask<model::ClubJoinResult>({.method = "POST", .address = address});
   forget_club(*service.account, outcome.club.id);
   return outcome;
+} catch (const api_client::ApiError& error) {
+  if (error.status != 409) throw;
+  throw core::Failure(ErrorCategory::conflict, "This club is full.");
 }
 
 Club create_club(Service service, const model::ClubForm& form, const Id& attempt) {

@@ -151,7 +151,11 @@ TEST_F(Clubs, AFormWhoseAnswerWasLostIsSavedAndNobodyElsesChange) {
 
 TEST_F(Clubs, RefusalsHaveTheirOwnWords) {
   for (const std::string& request : {"POST " + at + "/join", "DELETE " + at + "/membership"}) fail(request, 409);
-  EXPECT_EQ(failure(clubs.joinClub(club)), "This club is full.");
+  const model::Problem full{"x/problems/club-full", "Full", 409, {}, {}, core::ErrorCategory::quota_exceeded};
+  for (const std::string& body : {std::string(), json::encode(full)}) {
+    fail("POST " + at + "/join", 409, body);
+    EXPECT_EQ(failure(clubs.joinClub(club)), "This club is full.");
+  }
   EXPECT_EQ(failure(clubs.leaveClub(club)), "You own this club. Make someone else the owner first.");
   EXPECT_EQ(failure(clubs.clubPoll(club, {})), "That club isn't available.");
   EXPECT_EQ(failure(clubs.joinClubByLink("abcdefghijklmnop")), "This invite link has expired or was turned off.");
