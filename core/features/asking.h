@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "core/features/context.h"
+#include "core/model/page.h"
 
 namespace features {
 
@@ -42,6 +43,15 @@ class Asking {
       if (failure.error().category != core::ErrorCategory::not_found) throw;
       return {};
     }
+  }
+  // The first page that has something: one may be empty though more follow. `request` makes that of a cursor.
+  template <class F>
+  auto first_page(const F& request) const {
+    constexpr int most_pages = 10;
+    auto page = ask(request(model::Cursor()));
+    for (int read = 1; page.items.empty() && page.next_cursor && read < most_pages; ++read)
+      page = ask(request(page.next_cursor));
+    return page;
   }
   template <class T, class Record>
   T write(const char* method, std::string address, const Record& record, std::optional<std::string> key = {}) const {

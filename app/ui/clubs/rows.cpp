@@ -102,7 +102,7 @@ View ClubInviteRow(ClubListModel& list, const Club& club) {
 // --- Sections
 
 View FoundClubsSection(ClubListModel& list, const std::string& title, const FoundClubs& found, Action more) {
-  if (found.page.items.empty() && !found.page.next_cursor) return {};
+  if (found.page.items.empty() && !(more && found.page.next_cursor)) return {};
   return VStack({.align = Leading},
                 {If(!title.empty(), [&] { return PageSectionTitle(title); }),
                  ForEach(found.page.items, [&](const auto& club) { return FoundClubRow(list, club, found.asked); }),

@@ -191,8 +191,10 @@ class ClubFeature final : public interface::ClubClient {
   }
   Call<Found> workClubs(Id work) override {
     return ask([=](Service service) {
-      return service.get<Found>(
-          page_address(api_client::work_address(valid("work_id", work), "/clubs"), {}, clubs_a_work));
+      return service.first_page(
+          [address = api_client::work_address(valid("work_id", work), "/clubs")](const model::Cursor& next) {
+            return api_client::RequestFor<Found>{{.address = page_address(address, next, clubs_a_work)}};
+          });
     });
   }
 

@@ -130,7 +130,10 @@ TEST_F(Social, AProfileShowsTheSectionsThatCouldBeLoaded) {
   answer("GET " + ann + "/ratings",
          Page<model::RatingView>{{{.id = id, .work = dune, .half_stars = 4, .updated_at = "2024-02-01T00:00:00Z"},
                                   {.id = id, .work = emma, .half_stars = 7}}});
-  answer("GET " + ann + "/reviews", Page<model::Review>{{4, {.id = id, .work = emma, .body = "a ||b||"}}});
+  on("GET " + ann + "/reviews", [&](Visit& visit, const std::string&) {  // the first page may be empty
+    const Page<model::Review> rest{{4, {.id = id, .work = emma, .body = "a ||b||"}}};
+    visit.answer(200, json::encode(visit.query.contains("cursor=c") ? rest : Page<model::Review>{{}, "c"}));
+  });
   fail("GET " + ann + "/quotes", 500);
 
   const model::ProfilePageData page = loop.result(social.profilePage("@Ann")).value();
