@@ -39,7 +39,11 @@ void TimelineModel::toggleLike(const Id& id) {
   const bool liked = !counts(id).liked_by_me;
   library.wishes.want(likeKeyOf(known->item), liked,
                       {std::string(phrase(liked ? OptimisticAction::like : OptimisticAction::unlike)),
-                       [&client = client_, item = known->item, liked] { return client.setLiked(item, liked); }});
+                       [&client = client_, item = known->item, liked] { return client.setLiked(item, liked); },
+                       [this, id](const core::Result<void>&) {
+                         // The count of an event may hold a like that was given elsewhere, or whose answer was lost.
+                         if (likes_told_.erase(id)) askFirst(likes);
+                       }});
 }
 
 void TimelineModel::toggleLike(const TimelineEntry& entry) {

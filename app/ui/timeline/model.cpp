@@ -274,6 +274,7 @@ void TimelineModel::recount(const model::TimelineUpdated& post) {
     state_.set_counts(post.item_id, {known->counts.likes, post.comments, post.reshares, known->counts.liked_by_me},
                       known->asked);
   } else {
+    likes_told_.insert(post.item_id);
     state_.set_counts(post.item_id, {post.likes, post.comments, post.reshares, counts(post.item_id).liked_by_me}, now);
   }
   counts_changed_ = counts_changed_.peek() + 1;

@@ -112,8 +112,8 @@ class TimelineModel final : public AccountModel {
 
  private:
   // For which the first page is asked. Only the first three are the reader's doing, and may move a list that is being
-  // read. Stale rows are replaced when it is at its top.
-  enum Reason : unsigned { refresh = 1, pill = 2, follow = 4, announced = 8, stale = 16 };
+  // read. Stale rows are replaced when it is at its top; `likes` are told anew.
+  enum Reason : unsigned { refresh = 1, pill = 2, follow = 4, announced = 8, stale = 16, likes = 32 };
   void askFirst(Reason);
   void loadAll(Reason);
   core::Call<model::FeedPage> firstPage();
@@ -142,6 +142,7 @@ class TimelineModel final : public AccountModel {
   std::set<std::string> dismissed_;
   std::set<std::string> cursors_;                     // that were followed
   std::map<core::Id, Wishes::Moment> comments_told_;  // by a live event, while a like was on its way
+  Ids likes_told_;                                    // by live events
 
   std::map<core::Id, std::vector<TakeReview>> awaiting_;  // by item in `loadingReview`
   core::Id commenting_;                                   // the item whose comments open once its review has come

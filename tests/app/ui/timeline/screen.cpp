@@ -266,6 +266,14 @@ TEST_F(Timeline, AnOwnLikeIsCountedOnceAndTheCommentsBeginWithTheCardsCounts) {
   EXPECT_EQ(timeline.friends(fakes::id(10'001)).size(), 1u);
 }
 
+TEST_F(Timeline, ALikeThatTheServiceHasAlreadyIsCountedOnce) {
+  open(1);
+  feed[0].engagement = model::Engagement{.likes = 4, .liked_by_me = true};  // given on another computer
+  fakes.live.send(model::TimelineUpdated{feed[0].id, 4}), rest();
+  page().key("J").key("L"), rest();
+  EXPECT_EQ(timeline.counts(feed[0].id), *feed[0].engagement);
+}
+
 TEST_F(Timeline, AWholeReviewIsReadAgainAfterARefresh) {
   open(1);
   fakes.social.reviews.push_back({.id = fakes::id(20'001), .body = "The butler did it"});
