@@ -1,13 +1,13 @@
 #include "core/net/url.h"
 
 #include <arpa/inet.h>
-#include <unicode/uidna.h>
 
 #include <algorithm>
 #include <charconv>
 #include <vector>
 
 #include "core/base/ascii.h"
+#include "core/base/domain.h"
 
 namespace net {
 namespace {
@@ -46,21 +46,10 @@ std::expected<std::string, std::string> read_host(std::string_view text, bool we
   }
   if (!web) return percent_encode(text, not_in_host);
 
-  std::string host = core::lower_ascii(text);
-  if (std::ranges::any_of(host, [](unsigned char c) { return c >= 0x80; })) {
-    UErrorCode failed = U_ZERO_ERROR;
-    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
-    UIDNA* idna = uidna_openUTS46(UIDNA_CHECK_BIDI | UIDNA_CHECK_CONTEXTJ | UIDNA_NONTRANSITIONAL_TO_ASCII, &failed);
-    char ascii[256];
-    int size =
-        uidna_nameToASCII_UTF8(idna, host.data(), static_cast<int>(host.size()), ascii, sizeof ascii, &info, &failed);
-    uidna_close(idna);
-    if (U_FAILURE(failed) || info.errors) return Error("invalid international domain name");
-    host.assign(ascii, size);
-  }
+  const auto ascii = core::ascii_domain(core::lower_ascii(text));
+  if (!ascii) return Error("invalid domain character");
+  std::string host = *ascii;
   if (host.empty()) return Error("empty host");
-  if (std::ranges::any_of(host, [](unsigned char c) { return c < 0x20 || c == 0x7F || not_in_host.contains(c); }))
-    return Error("invalid domain character");
 
   // A name whose last label is a number is an IPv4 address in one of its many forms: 127.1, 0x7f000001.
   std::string_view last = host;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "core/base/domain.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -80,13 +81,14 @@ std::string linkDestination(std::string_view address) {
   std::string_view host = address.substr(2);
   host = host.substr(0, host.find_first_of("/?#\\"));
   if (const std::size_t user = host.rfind('@'); user != host.npos) host.remove_prefix(user + 1);
-  return std::string(host.starts_with('[') ? host.substr(0, host.find(']') + 1) : host.substr(0, host.find(':')));
+  if (host.starts_with('[')) return std::string(host.substr(0, host.find(']') + 1));
+  return core::ascii_domain(host.substr(0, host.find(':'))).value_or("");
 }
 
-LinkQuestion askBeforeOpening(std::string_view address) {
+LinkQuestion askBeforeOpening(std::string_view address, const std::string& from) {
   const std::string where = linkDestination(address);
-  if (schemeOf(address) == "mailto:") return {"This book links to an email to " + where + ".", "Write Email"};
-  return {"This book links to " + where + ".", "Open in Browser"};
+  if (schemeOf(address) == "mailto:") return {from + " links to an email to " + where + ".", "Write Email"};
+  return {from + " links to " + where + ".", "Open in Browser"};
 }
 
 std::string mailDraft(std::string_view subject, std::string_view text) {

@@ -6,6 +6,7 @@
 #include "app/ui/social/stars.h"
 #include "core/base/text.h"
 #include "core/model/social/markdown.h"
+#include "view/desktop.h"
 
 namespace app {
 
@@ -24,7 +25,8 @@ Run hiddenSpoiler(Action reveal) {
           .action = std::move(reveal)};
 }
 
-static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed, const Spans& open) {
+static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed, const Spans& open,
+                   const Binding<std::string>& asked) {
   std::vector<Run> runs;
   std::optional<std::uint32_t> hidden;  // the span of the run before
   for (const model::TextRun& run : block.runs) {
@@ -36,7 +38,8 @@ static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed
                       .weight = run.strong ? Weight::bold : Weight::automatic,
                       .italic = run.emphasis,
                       .underline = !link.empty(),
-                      .link = link});
+                      .link = link,
+                      .action = link.empty() ? Action() : [asked, link] { asked.set(link); }});
     } else if (std::exchange(hidden, run.spoiler) != run.spoiler) {
       runs.push_back(hiddenSpoiler([revealed, span = *run.spoiler] {
         Spans more = revealed.get();
@@ -57,13 +60,24 @@ static bool isReadLeftwards(const model::TextBlock& block) {
   return false;
 }
 
+static Alert linkQuestion(const std::string& link, Desktop* outside) {
+  const LinkQuestion question = askBeforeOpening(link, "This text");
+  const Action open = [=] {
+    if (outside) outside->openAddress(link);
+  };
+  return {.title = "Open This Link?",
+          .message = question.message,
+          .buttons = {{question.button, open}, {"Cancel", {}, ButtonRole::cancel}}};
+}
+
 View ReviewBodyView::body() const {
+  const Binding<std::string> asked = link.bind();
   const Binding<Spans> spans = revealed.bound() ? revealed : own.bind();
   const Spans open = spans.get();
   const auto show = [&](const model::TextBlock& block) {
     const bool leftwards = isReadLeftwards(block);
     const Side start = leftwards ? Trailing : Leading;
-    View shown = textOf(block, spans, open);
+    View shown = textOf(block, spans, open, asked);
     if (block.kind == model::BlockKind::list_item) {
       Views parts{Text("•").silent(), shown};
       if (leftwards) std::ranges::reverse(parts);
@@ -79,7 +93,9 @@ View ReviewBodyView::body() const {
   return VStack({.gap = gap, .align = Leading}, {ForEach(model::render_review(text), show)})
       .font(font)
       .textAlign(Leading)
-      .selectable();
+      .selectable()
+      .alert({[asked] { return !asked.get().empty(); }, [asked](bool) { asked.set(""); }},
+             [asked, outside = desktop.get()] { return linkQuestion(asked.get(), outside); });
 }
 
 View ReviewCard::body() const {

@@ -19,6 +19,7 @@ struct ReviewBodyView {
   Binding<Spans> revealed{};  // without one the view remembers them itself
   Font font = sansFont(Body);
   State<Spans> own{};
+  State<std::string> link{};  // that the reader is asked about
   View body() const;
 };
 

@@ -15,6 +15,8 @@ TEST(Links, OnlyWebPagesAndFromBooksAlsoMailsMayBeOpened) {
       {"https://bank.example@evil.example/", "https://bank.example@evil.example/", "https://bank.example@evil.example/",
        "evil.example"},
       {"https://[::1]:8080/", "https://[::1]:8080/", "https://[::1]:8080/", "[::1]"},
+      {"https://\u0430pple.com/", "https://\u0430pple.com/", "https://\u0430pple.com/", "xn--pple-43d.com"},
+      {"https://a\u2024b\uFF0F.example/", {}, {}, ""},
       {"https:///path", {}, {}, ""},
       {"https:example.org", {}, {}, ""},
       {"javascript://example.org/%0Aalert(1)", {}, {}, "example.org"},

@@ -44,6 +44,8 @@ TEST(ReviewCard, BrokenMarkupIsPlainTextAndOnlyWebLinksOpen) {
   }
   Probe text{View(ReviewBodyView{"See [here](https://example.org/a)."}).environment(desktop, &outside)};
   text.press("here");
+  EXPECT_TRUE(text.sheet().text().contains("This text links to example.org.") && outside.asked.empty());
+  text.sheet().press("Open in Browser");
   EXPECT_EQ(outside.asked, std::vector<std::string>{"open https://example.org/a"});
 }
 
