@@ -25,6 +25,7 @@ inline WishKey<bool> blockKey(const std::string& handle) { return {"block/" + ha
 // In half stars.
 inline WishKey<std::optional<std::uint8_t>> ratingKey(const core::Id& work) { return {"rating/" + work.text()}; }
 inline WishKey<std::optional<model::Shelf>> shelfKey(const core::Id& work) { return {"shelf/" + work.text()}; }
+inline WishKey<bool> quoteKey(const core::Id& quote) { return {"quote/" + quote.text()}; }  // whether it stands
 // Whether the reader's own review of the work stands.
 inline WishKey<bool> reviewKey(const core::Id& work) { return {"review/" + work.text()}; }
 

@@ -110,7 +110,10 @@ View reviews(ProfilePageModel& page, const model::ProfilePageData& data) {
 }
 
 View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
-  if (data.quotes.empty()) return {};
+  std::vector<model::Quote> shown = data.quotes;
+  std::erase_if(shown,
+                [&](const model::Quote& quote) { return !page.social.library.wishes.stands(quoteKey(quote.id)); });
+  if (shown.empty()) return {};
   const auto block = [&](const model::Quote& quote) {
     const View passage =
         QuoteBlock{quote.spoiler, quote.text, quote.location_label, quote.attribution, opening(page, quote.work)};
@@ -118,8 +121,7 @@ View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
         If(quote.spoiler ? std::nullopt : quote.comment, [](const std::string& said) { return ReviewBodyView{said}; });
     return VStack({.gap = 12, .align = Leading}, {passage, comment}).id(quote.id.text());
   };
-  return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(data.quotes, block)})
-      .limit(pageWidth);
+  return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(shown, block)}).limit(pageWidth);
 }
 
 View lists(ProfilePageModel& page, const model::ProfilePageData& data) {

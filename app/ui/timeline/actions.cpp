@@ -146,6 +146,14 @@ void TimelineModel::hide(const TimelineEntry& entry) {
   relayout();
 }
 
+void TimelineModel::deleteQuote(const Id& item) {
+  const auto* const quote = kindOf<model::QuotedItem>(row(item));
+  if (quote)
+    library.wishes.hold(
+        quoteKey(quote->quote_id), false, "Quote deleted",
+        {"delete your quote", [&client = social.client, id = quote->quote_id] { return client.deleteQuote(id); }});
+}
+
 void TimelineModel::report(const TimelineRow& post) {
   const std::string& handle = post.item.actor.handle;
   if (const auto* review = kindOf<model::ReviewedItem>(&post))

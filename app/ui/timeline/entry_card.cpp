@@ -61,6 +61,8 @@ Commands waysOut(TimelineModel& model, const model::TimelineEntry& entry, const 
   constexpr ButtonRole grave = ButtonRole::destructive;
   Commands all{{entry.item_ids.size() < 2 ? "Hide This Post" : "Hide These Posts", "eye.slash",
                 [&model, entry] { model.hide(entry); }}};
+  if (entry.is_mine && entry.kind == Kind::quote)
+    all.push_back({"Delete Quote", "trash", [&model, item = entry.main_id] { model.deleteQuote(item); }, grave});
   if (entry.is_mine || remindingClub(model, entry)) return all;
   const std::string& who = entry.actor.handle;
   all.push_back({"Mute @" + who, "speaker.slash", [&model, who] { model.mute(who); }});

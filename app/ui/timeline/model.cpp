@@ -249,7 +249,7 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
 
 void TimelineModel::setInSight(bool isInSight) {
   is_in_sight_ = isInSight;
-  if (isInSight) return;
+  if (isInSight) return relayout();
   commenting_ = {};
   takeFollowed();
   if (std::exchange(discover.isPicking, false)) catchUp();
@@ -326,8 +326,19 @@ std::optional<std::string> TimelineModel::connectionNote() const {
 
 // --- What is shown
 
+bool TimelineModel::isDeletedQuote(const TimelineRow& row) const {
+  const auto* const quote = std::get_if<model::QuotedItem>(&row.item.kind);
+  return quote && !library.wishes.stands(quoteKey(quote->quote_id));
+}
+
+std::size_t TimelineModel::deletedQuotes() const {
+  rows_changed_.get();
+  return std::ranges::count_if(state_.rows(), [this](const TimelineRow& row) { return isDeletedQuote(row); });
+}
+
 void TimelineModel::relayout() {
-  const std::vector<TimelineRow> rows = state_.rows();
+  std::vector<TimelineRow> rows = state_.rows();
+  std::erase_if(rows, [this](const TimelineRow& row) { return isDeletedQuote(row); });
   Slots laid = model::timeline_layout(rows, suggestions_, dismissed_, filter.peek(), social.myHandle().value_or(""),
                                       core::local_day(library.surroundings.clock.unix_ms()));
   if (laid != *slots.peek()) slots = std::make_shared<const Slots>(std::move(laid));

@@ -51,7 +51,8 @@ class TimelineModel final : public AccountModel {
   // until a search for readers has ended, so that nothing moves while the reader picks the next.
   void setInSight(bool);
   void takeFollowed();
-  void relayout();  // for another day, too
+  void relayout();                    // for another day, too, and when `deletedQuotes` changes
+  std::size_t deletedQuotes() const;  // which may come back
 
   // --- New posts
   Prop<bool> isAtTop{true};  // written by the screen
@@ -104,6 +105,7 @@ class TimelineModel final : public AccountModel {
   std::string shareURL(const model::FeedItem&) const;
 
   void hide(const model::TimelineEntry&);
+  void deleteQuote(const core::Id& item);  // can be undone
   void mute(const std::string& handle) { social.setMuted(handle, true); }
   void block(const std::string& handle) { social.setBlocked(handle, true); }
   void report(const model::TimelineRow&);
@@ -131,6 +133,7 @@ class TimelineModel final : public AccountModel {
   void catchUp();
   void syncPending();
   static WishKey<bool> likeKeyOf(const model::FeedItem&);
+  bool isDeletedQuote(const model::TimelineRow&) const;
   using TakeReview = std::function<void(const model::Review&)>;
   void withFullReview(const core::Id& item, const TakeReview&);
 

@@ -269,7 +269,7 @@ View TimelineView::body() const {
   const View all = ZStack(Top, {contentOf(model, header).fill(), Banners{&model}}).refresh([this] { model.load(); });
   return onSight(
              all, [&model = model] { model.setInSight(true); }, [&model = model] { model.setInSight(false); })
-      .onChange(model.library.get<Minute>().today(), [this] { model.relayout(); })
+      .onChange(std::pair(model.library.get<Minute>().today(), model.deletedQuotes()), [this] { model.relayout(); })
       .onChange(model.people.isSearching(), [this] {
         if (!model.people.isSearching()) model.takeFollowed();
       });

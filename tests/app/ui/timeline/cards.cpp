@@ -108,7 +108,7 @@ TEST_F(Cards, EachKindOfPostHasItsTextsActionsAndSpokenLabel) {
       {{post(QuotedItem{quoteID, false, "Badly done!"}, {}, {}, emma, me)},
        "You shared a quote Emma. Badly done!, 2 hours ago, 0 likes",
        {"Badly done!", "Share"},
-       {"Like", "Open Book", "View Profile", "Copy Link", "Hide This Post"}},
+       {"Like", "Open Book", "View Profile", "Copy Link", "Hide This Post", "Delete Quote"}},
       {{post(ShelvedItem{}, {}, {.mine = FeedViewerState{Shelf::want_to_read}}), post(ShelvedItem{}, {}, {}, kim)},
        "Ann Lee added 2 books to Want to read: Emma and Kim. You also want Emma, 2 hours ago",
        {"Emma and Kim", "1 in common"},

@@ -274,6 +274,20 @@ TEST_F(Timeline, ALikeThatTheServiceHasAlreadyIsCountedOnce) {
   EXPECT_EQ(timeline.counts(feed[0].id), *feed[0].engagement);
 }
 
+TEST_F(Timeline, AQuoteThatWasSharedByMistakeCanBeTakenBack) {
+  feed = {post(2, "me_me"), post(1)};
+  feed[0].kind = model::QuotedItem{fakes::id(30'000), false, "Badly done!"};
+  fakes.social.quotes = {{.id = fakes::id(30'000)}};
+  open(0);
+  timeline.deleteQuote(feed[0].id), rest();
+  EXPECT_FALSE(says("Badly done!"));
+  page().press("Undo"), rest();
+  EXPECT_TRUE(says("Badly done!"));
+  timeline.deleteQuote(feed[0].id), rest(60s);
+  EXPECT_TRUE(fakes.social.quotes.empty());
+  EXPECT_FALSE(says("Badly done!"));
+}
+
 TEST_F(Timeline, AWholeReviewIsReadAgainAfterARefresh) {
   open(1);
   fakes.social.reviews.push_back({.id = fakes::id(20'001), .body = "The butler did it"});
