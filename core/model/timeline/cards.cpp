@@ -170,8 +170,7 @@ class EntryWriter {
   void write_book() {
     entry_.my_half_stars.reset();
     if (const ClubRef* club = club_of(*main_)) {
-      const bool is_pick = std::holds_alternative<ClubPickItem>(main_->kind);
-      entry_.verb = is_pick ? "picked it for " + club->name : "scheduled a " + club->name + " meeting";
+      entry_.verb = "picked it for " + club->name;
       return;
     }
     main_ = first<ShelvedItem>();

@@ -19,9 +19,8 @@ struct Card {
 };
 
 Kind kind_alone(const FeedItem& item) {
-  const bool is_club_book =
-      std::holds_alternative<ClubPickItem>(item.kind) || std::holds_alternative<ClubMeetingItem>(item.kind);
-  if (club_of(item) && !is_club_book) return Kind::note;
+  const bool is_pick = std::holds_alternative<ClubPickItem>(item.kind);
+  if (club_of(item) && !is_pick) return Kind::note;
   if (!item.work) return Kind::plain;
   if (const auto* shelved = std::get_if<ShelvedItem>(&item.kind))
     return shelved->shelf == Shelf::read      ? Kind::finished
@@ -30,7 +29,7 @@ Kind kind_alone(const FeedItem& item) {
   if (std::holds_alternative<RatedItem>(item.kind)) return Kind::rated;
   if (std::holds_alternative<ReviewedItem>(item.kind)) return Kind::review;
   if (std::holds_alternative<QuotedItem>(item.kind)) return Kind::quote;
-  return is_club_book ? Kind::book : Kind::plain;
+  return is_pick ? Kind::book : Kind::plain;
 }
 
 bool is_wish(const FeedItem& item) {

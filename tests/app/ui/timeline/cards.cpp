@@ -1,5 +1,6 @@
 #include "app/ui/timeline/cards.h"
 
+#include "app/ui/clubs/times.h"
 #include "app/ui/social/ages.h"
 #include "app/ui/social/rate_read.h"
 #include "app/ui/social/report.h"
@@ -118,6 +119,11 @@ TEST_F(Cards, EachKindOfPostHasItsTextsActionsAndSpokenLabel) {
            ", 2 hours ago",
        {"Ann Lee posted in a book club", "Share"},
        others({"View Profile", "Copy Link"})},
+      {{post(ClubMeetingItem{owls, id(602), "2025-03-08T18:00:00Z"})},
+       "Ann Lee is meeting their book club about Emma, Night Owls, meets " + meetingTimeLabel("2025-03-08T18:00:00Z") +
+           ", 2 hours ago",
+       {"Ann Lee scheduled a meeting", "Night Owls", "meets "},
+       others({"Open Book", "View Profile", "Copy Link"})},
       {{post(ClubDeadlineItem{owls, id(602), 2, 5, "2025-03-07"})},
        "Reminder from Night Owls, Section 2 of 5 is due 7 March 2025, 2 hours ago",
        {"Night Owls reminder", "Section 2 of 5 is due 7 March 2025, Emma"},

@@ -115,7 +115,7 @@ TEST(TimelineCards, RowsBecomeACardWithItsTextsAndOffers) {
       {{item(wants, 'A', {}, me)}, "book 1", "like 1", "You want to read A"},
       {{item(ShelvedItem{Shelf::abandoned})}, "book 1", "like 1", "Ann Lee put down A"},
       {{item(ClubPickItem{club})}, "book 1", "", "Ann Lee picked it for Owls A"},
-      {{item(ClubMeetingItem{club})}, "book 1", "", "Ann Lee scheduled a Owls meeting A"},
+      {{item(ClubMeetingItem{club})}, "note 1", "", ""},
       {{item(wants), item(wants, 'B', mine(Shelf::want_to_read)), item(wants), item(wants, 'C')},
        "group 124",
        "",
