@@ -47,7 +47,7 @@ View FriendsOnWork(LibraryModel& library, const core::Id& work) {
   std::set<std::pair<std::string, std::string>> told;  // of words said twice, and of where they are, only the newest
   std::erase_if(rows, [&](const model::TimelineRow& row) {
     const bool tellsWhere = holds_alternative<model::ShelvedItem>(row.item.kind);
-    return reminderClub(row.item) ||
+    return model::club_of(row.item) ||  // of any member, whom the reader may not follow
            (holds_alternative<model::RatedItem>(row.item.kind) && reviewers.contains(row.item.actor.handle)) ||
            !told.emplace(row.item.actor.handle, tellsWhere ? "" : activityText(row.item.kind)).second;
   });

@@ -274,8 +274,8 @@ TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
         post(ClubPostsItem{owls}, {}, {}, emma, {"dee", "Dee Fox"})});
   Probe friends(FriendsOnWork(library, emma.id));
   EXPECT_EQ(friends.text(),
-            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\nCyd Ek, reviewed it, 2 stars\n"
-            "Dee Fox, posted about it\n");
+            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\nCyd Ek, reviewed it, 2 stars\n")
+      << "who posts in a club may be followed by nobody here";
   friends.press("Cyd Ek, reviewed it, 2 stars");
   EXPECT_EQ(library.get<Reviews>().openedOf(emma.id), reviewID);
   EXPECT_FALSE(FriendsOnWork(library, id(703)));
