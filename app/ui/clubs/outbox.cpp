@@ -102,10 +102,7 @@ void ClubComposerModel::post(const model::ClubPostInput& text, const model::Prof
                   clubs.changed(clubID);
                   outbox_.flush();
                 } else {
-                  const bool isBehind =
-                      outbox_.isFlushing.peek() || std::ranges::any_of(outbox_.queued.peek(), [&](const auto& one) {
-                        return one->thread_id == threadID && !one->refusal;
-                      });
+                  const bool isBehind = outbox_.isFlushing.peek() || outbox_.hasWaiting(threadID);
                   outbox_.queued.edit([&](ShownPosts& all) { all.push_back(std::make_shared<const ShownPost>(made)); });
                   if (made.refusal)
                     outbox_.refused(clubID, made, text);
@@ -165,6 +162,11 @@ bool ClubOutbox::holdsText(const Id& place) const {
   return std::ranges::any_of(composers_, [&](const auto& one) {
     return (one.first == place || one.second.clubID == place) && one.second.hasInput();
   });
+}
+
+bool ClubOutbox::hasWaiting(const Id& thread) const {
+  return std::ranges::any_of(queued.peek(),
+                             [&](const auto& post) { return post->thread_id == thread && !post->refusal; });
 }
 
 void ClubOutbox::start() {

@@ -76,8 +76,9 @@ class ClubOutbox final : public AccountModel {
   Prop<bool> isFlushing{false};
 
   ClubComposerModel& composer(const core::Id& club, const core::Id& thread);
-  bool holdsText(const core::Id& place) const;  // a club or a thread: in a composer
-  void start();                                 // at each sign-in
+  bool holdsText(const core::Id& place) const;    // a club or a thread: in a composer
+  bool hasWaiting(const core::Id& thread) const;  // a post that the service may have, though its answer was lost
+  void start();                                   // at each sign-in
   void flush();
   void reload() override;
   void retry(const std::string& pendingID);

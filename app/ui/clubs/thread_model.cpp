@@ -118,7 +118,7 @@ void ClubThreadModel::lost(const core::CoreError& refusal) {
 ShownPosts ClubThreadModel::read(model::ClubThreadData& page, Wishes::Moment asked) {
   thread = page.thread, bookID = page.local_book_id;
   canPost = page.can_post, canModerate = page.can_moderate;
-  const bool isQuiet = !composer.sending.peek() && !outbox.isFlushing.peek();
+  const bool isQuiet = !composer.sending.peek() && !outbox.hasWaiting(composer.threadID);
   const model::Handle me = social.myHandle();
   ShownPosts posts;
   for (model::ClubPostView& post : page.posts) {
@@ -204,7 +204,7 @@ ShownPosts ClubThreadModel::posts() const {
     return social.hides(post->author.handle, post->asked) || !social.library.wishes.stands(clubPostKey(post->id));
   });
   for (const auto& own : *outbox.queued)
-    if (own->thread_id == composer.threadID && !(outbox.isFlushing && hasArrived(*own))) all.push_back(own);
+    if (own->thread_id == composer.threadID && !hasArrived(*own)) all.push_back(own);
   if (const auto& own = *composer.sending; own && !hasArrived(*own)) all.push_back(own);
   return all;
 }

@@ -177,6 +177,19 @@ TEST_F(ClubThreads, AnOwnPostStandsOnceThoughItsEventComesBeforeItsAnswer) {
   EXPECT_EQ(bodies(), Titles{"Yes"});
 }
 
+TEST_F(ClubThreads, APostWhoseAnswerWasLostStandsOnce) {
+  open(general);
+  service.is_offline = true;
+  send("Yes");
+  EXPECT_EQ(page->all("Waiting to send").size(), 1u);
+  addPost(fakes, general, "Yes", {me(), "Me"});  // it has arrived
+  for (int visit = 0; visit < 2; ++visit) {
+    open(general);
+    EXPECT_EQ(bodies(), Titles{"Yes"});
+    EXPECT_FALSE(page->has("Waiting to send"));
+  }
+}
+
 TEST_F(ClubThreads, ALongOneOpensAtItsEndAndFollowsIt) {
   for (int i = 0; i < 60; ++i) addPost(fakes, general, "Post " + std::to_string(i));
   open(general);
