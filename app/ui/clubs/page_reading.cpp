@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/ui/clubs/page.h"
 #include "app/ui/clubs/rows.h"
 #include "app/ui/clubs/times.h"
@@ -14,14 +16,20 @@ using model::ClubThreadRow;
 
 // --- The book
 
-static View bookActions(ClubPageModel& page, const ClubPickView& pick, const model::ClubSectionRow* section,
-                        bool isMember) {
+// The first part that isn't read, up to the one that is due. By percent a copy in the library tells.
+static const model::ClubSectionRow* partToMark(const ClubPickView& pick) {
+  const auto unread = std::ranges::find(pick.rows, false, &model::ClubSectionRow::reached);
+  const bool isTold = pick.mode == model::SectionMode::percent && pick.local_book_id;
+  return isTold || unread == pick.rows.end() || unread - pick.rows.begin() > pick.current_section ? nullptr : &*unread;
+}
+
+static View bookActions(ClubPageModel& page, const ClubPickView& pick, bool isMember) {
   const View read = If(pick.local_book_id, [&](const core::Id& book) {
     return Button(Label("Read", "book"), [&page, book] { page.clubs.library.navigation.openReader(book); })
         .with(qvlPill({.prominent = true}));
   });
-  const View mark = If(isMember && pick.mode == model::SectionMode::chapters && section && !section->reached, [&] {
-    return Button(Label("I've Read This Part", "checkmark"), [&page, part = *section] { page.markRead(part); })
+  const View mark = If(isMember ? partToMark(pick) : nullptr, [&](const model::ClubSectionRow& part) {
+    return Button(Label("I've Read " + part.label, "checkmark"), [&page, part] { page.markRead(part); })
         .with(qvlPill());
   });
   return If(read || mark, [&] { return Flow(12, {read, mark}).padding(Top, 4); });
@@ -53,13 +61,13 @@ static View ClubCurrentBook(ClubPageModel& page, const ClubPickView& pick, bool 
        dates.font(Caption, Weight::medium),
        View(ProgressLine{pick.my_percent, pick.my_progress.finished ? std::optional("Finished") : std::nullopt})
            .limit({.max_w = 260}),
-       If(!qvlPhone, [&] { return bookActions(page, pick, section, isMember); })});
+       If(!qvlPhone, [&] { return bookActions(page, pick, isMember); })});
   return VStack({.gap = 12, .align = Leading},
                 {PageSectionTitle(pick.state == model::PickState::current ? "Reading now" : "Up next"),
                  HStack({.gap = 16, .align = Top},
                         {Button(cover.frame(92, 138), open).buttonLook(PlainButton).label("Open " + pick.work.title),
                          lines.fillWidth(Leading)}),
-                 If(qvlPhone, [&] { return bookActions(page, pick, section, isMember); })});
+                 If(qvlPhone, [&] { return bookActions(page, pick, isMember); })});
 }
 
 static View ClubNoPick(ClubPageModel& page, bool canOrganise) {

@@ -98,7 +98,7 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
   show(club);
   EXPECT_FALSE(says("Talk of The ship") || says("Talk of The wreck"));
   fakes.library.errors["clubPage"] = outage;
-  window.press("I've Read This Part");
+  window.press("I've Read The ship");
   EXPECT_TRUE(says("Talk of The ship"));
   EXPECT_FALSE(says("Talk of The wreck"));
 
@@ -107,6 +107,22 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
   EXPECT_FALSE(says("Talk of The whole book"));
   window.act("Hidden thread. This thread is about the whole book. You haven't finished it yet.", "Show anyway");
   EXPECT_TRUE(says("Talk of The whole book"));
+}
+
+TEST_F(ClubScreen, WhoIsLateMarksThePartThatTheyHaveRead) {
+  using enum model::SectionMode;
+  for (const model::SectionMode mode : {chapters, percent}) {
+    const auto end = [&](std::uint8_t at) { return mode == percent ? std::optional(at) : std::nullopt; };
+    const std::vector<model::ClubSectionInput> sections{
+        {"Part 1", "2020-01-10", end(30)}, {"Part 2", "2099-01-20", end(60)}, {"Part 3", "2099-02-01", end(100)}};
+    model::ClubPage& page = service.add("Night Owls", Role::member);
+    service.add_pick(page, {id(101), {}, {}, {"2020-01-01", "2099-02-01", mode, sections}});
+    show(page.club.id).press("I've Read Part 1");
+    rest().press("I've Read Part 2");
+    EXPECT_FALSE(rest().has("I've Read Part 3")) << "the club isn't there yet";
+  }
+  service.local[service.pages.back().club.id] = {.book = id(1)};  // which tells the club by itself
+  EXPECT_FALSE(show(service.pages.back().club.id).has("I've Read Part 1"));
 }
 
 TEST_F(ClubScreen, FiftyPostsAndPagesReadDuringALoadCostOneMore) {
