@@ -283,6 +283,21 @@ TEST_F(Clubs, ABookThatWasReadOnPaperIsFinishedInItsClubToo) {
   EXPECT_TRUE(seen().contains(R"("finished":true)"));
 }
 
+TEST_F(Clubs, WhoReadsABookAgainWithItsClubHasNotFinishedIt) {
+  page.pick = {.id = other,
+               .work = {other},
+               .starts_on = "2026-03-01",
+               .finish_by = "2026-03-31",
+               .book_thread_id = other,
+               .created_at = "2026-02-01T12:00:00Z"};
+  answer("GET " + at, page);
+  for (const auto& [finished, counts] : {std::pair("2025-06-01T12:00:00Z", false), {"2026-02-10T12:00:00Z", true}}) {
+    core.accounts.current()->cache->record(
+        core::sync::set_work_status(other, {}, model::Shelf::read, std::optional(finished), {}, finished));
+    EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_progress.finished, counts) << finished;
+  }
+}
+
 TEST_F(Clubs, WhoFinishesABookAfterItsClubHasGoneOnOpensItsThreadsAndQuotesFromIt) {
   const Id last = Id::random(), work = Id::random(), copy = add_copy(work);
   page.threads = {{other, model::ThreadKind::book, "Emma", last}};
