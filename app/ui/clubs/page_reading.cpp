@@ -32,7 +32,16 @@ static View bookActions(ClubPageModel& page, const ClubPickView& pick, bool isMe
     return Button(Label("I've Read " + part.label, "checkmark"), [&page, part] { page.markRead(part); })
         .with(qvlPill());
   });
-  return If(read || mark, [&] { return Flow(12, {read, mark}).padding(Top, 4); });
+  const View question = If(isMember ? pick.possible_copy : std::nullopt, [&](const core::Id& copy) {
+    return VStack({.gap = 4, .align = Leading},
+                  {ClubTextButton("Is this the right book?",
+                                  [&page, copy] { page.clubs.library.navigation.openBook(copy); }),
+                   Text("You may have it in your library. Until you say so, the club doesn't hear how far you've read.")
+                       .color(QvlColor::inkSecondary)
+                       .fixed(false, true)})
+        .font(Caption);
+  });
+  return Group({If(read || mark, [&] { return Flow(12, {read, mark}).padding(Top, 4); }), question});
 }
 
 static View ClubCurrentBook(ClubPageModel& page, const ClubPickView& pick, bool isMember) {

@@ -184,6 +184,11 @@ model::ClubPageData club_page(const Asking& service, const Id& club, const std::
   }
   auto data = page_data(page, local, revealed(*service.account), day, me, service.context.clock.unix_ms());
   data.etag = etag;
+  if (data.pick && !data.pick->local_book_id)
+    if_readable([&] {
+      for (const model::BookSummary& copy : service.account->cache->books_suggested(data.pick->work.id))
+        if (!copy.work_id) data.pick->possible_copy = copy.id;
+    });
   return data;
 }
 

@@ -35,6 +35,7 @@ struct ClubPickView : ClubPick {
   ClubProgressValue my_progress;
   std::uint8_t my_percent = 0;
   std::optional<Id> local_book_id;
+  std::optional<Id> possible_copy{};  // without one: a book of the library whose match waits for the reader's word
   bool operator==(const ClubPickView&) const = default;
 };
 

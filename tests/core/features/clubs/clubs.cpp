@@ -298,6 +298,20 @@ TEST_F(Clubs, WhoReadsABookAgainWithItsClubHasNotFinishedIt) {
   }
 }
 
+TEST_F(Clubs, ACopyWhoseMatchWaitsForTheReadersWordIsAskedAbout) {
+  const Id book = Id::random();
+  model::SyncOp added = core::sync::create(
+      "book", book.text(),
+      json::Value::Object{{"title", "Emma"},
+                          {"catalog_suggestion", json::to_value(model::CatalogSuggestion{other, other})}});
+  added.op_id = Id::random(), added.hlc = model::Hlc{1, 1, "service"}.text();
+  core.accounts.current()->cache->apply_remote({&added, 1}, "c");
+  page.pick = {
+      .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-31", .book_thread_id = other};
+  answer("GET " + at, page);
+  EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->possible_copy, book);
+}
+
 TEST_F(Clubs, WhoFinishesABookAfterItsClubHasGoneOnOpensItsThreadsAndQuotesFromIt) {
   const Id last = Id::random(), work = Id::random(), copy = add_copy(work);
   page.threads = {{other, model::ThreadKind::book, "Emma", last}};
