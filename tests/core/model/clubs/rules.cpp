@@ -42,6 +42,7 @@ TEST(Clubs, FormsNameEachFieldThatIsWrong) {
     EXPECT_EQ(fields(clean_club_form({"a", "", emoji})), "") << emoji;
   for (const char* const emoji : {"7", "©", "★★", "本"})
     EXPECT_EQ(fields(clean_club_form({"a", "", emoji})), "emoji") << emoji;
+  EXPECT_EQ(fields(clean_club_form({"\u200B\u3164"})), "name") << "of letters that nobody sees";
   EXPECT_EQ(fields(clean_club_form({repeated(80, "é")})), "");
   EXPECT_EQ(fields(clean_club_form({repeated(81, "é")})), "name");
   EXPECT_EQ(clean_club_form({" Sci-Fi\n Readers ", "", {}, ClubVisibility::public_}),
