@@ -81,10 +81,9 @@ class Summary {
 
     const auto read = parse_time(highlight.highlighted_at.value_or(""));
     const std::uint64_t made = read ? *read / 1000 : entry.created;
-    // A Kindle writes what its own clock shows, and no zone. That day stays, wherever it is read.
-    const bool is_as_written = read && highlight.source == "kindle_clippings";
-    const Day day = is_as_written ? std::chrono::floor<days>(std::chrono::sys_seconds(std::chrono::seconds(made)))
-                                  : local_day(made * 1000);
+    const Day day = read && keeps_its_day(highlight)
+                        ? std::chrono::floor<days>(std::chrono::sys_seconds(std::chrono::seconds(made)))
+                        : local_day(made * 1000);
     if (const auto ago = (today_ - day).count(); ago >= 0 && ago < week) {
       ++result_.week.days[static_cast<std::size_t>(week - 1 - ago)].count;
       ++result_.week.total;

@@ -53,9 +53,8 @@ DateFrame DateFrame::of(const HighlightsModel& model) {
   return {qvlNow.get().value_or(std::int64_t(model.library.surroundings.clock.unix_ms())), qvlDeviceZone};
 }
 
-// A Kindle writes what its own clock shows, and no zone. That day stays, wherever it is read.
 static std::string zoneOfTime(const Highlight& highlight, const DateFrame& frame) {
-  return highlight.source == "kindle_clippings" ? "UTC" : frame.zone;
+  return model::keeps_its_day(highlight) ? "UTC" : frame.zone;
 }
 
 std::string highlightDateLabel(const Highlight& highlight, const DateFrame& frame) {

@@ -24,4 +24,6 @@ std::string_view source_label(std::string_view source) {
   return "Other";
 }
 
+bool keeps_its_day(const Highlight& highlight) { return highlight.source == "kindle_clippings"; }
+
 }  // namespace model

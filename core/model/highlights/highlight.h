@@ -27,6 +27,8 @@ struct Highlight {
 JSON_DECLARE(Highlight);
 
 std::string_view source_label(std::string_view source);  // "Kobo", "Added by you"
+// A Kindle writes what its own clock shows, and no zone. That day stays, wherever it is read.
+bool keeps_its_day(const Highlight&);
 
 inline constexpr std::string_view highlight_colours[] = {"yellow", "green", "blue", "pink", "orange"};
 
