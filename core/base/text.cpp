@@ -7,8 +7,10 @@
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <ranges>
 #include <unordered_map>
 
 #include "core/base/ascii.h"
@@ -156,6 +158,13 @@ std::string folded(std::string_view text) {
     result += letters->second;
   }
   return result;
+}
+
+bool has_words(std::string_view text, std::string_view typed) {
+  std::string own = folded(text), words = folded(typed);
+  for (std::string* one : {&own, &words}) std::erase_if(*one, [](char c) { return c == '\'' || c == '"'; });
+  const auto is_there = [&](const auto& word) { return own.contains(std::string_view(word)); };
+  return std::ranges::all_of(std::views::split(words, ' '), is_there);
 }
 
 char32_t next_character(std::string_view text, std::size_t& at) {

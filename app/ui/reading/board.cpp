@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <ranges>
 
 #include "app/ui/design/looks.h"
 #include "app/ui/library/drags.h"
@@ -20,15 +19,10 @@ constexpr Motion settle = spring(0.32, 0.78);
 // The places of the cards whose titles and authors have all words that were typed.
 using Places = std::vector<std::size_t>;
 Places matching(const std::vector<model::BoardCard>& cards, std::string_view typed) {
-  std::string words = core::folded(core::trim(typed));
-  std::erase(words, '\'');  // as few readers type that of "Ender's Game"
+  const bool isAll = core::trim(typed).empty();
   Places found;
-  for (std::size_t i = 0; i < cards.size(); ++i) {
-    std::string text = words.empty() ? "" : core::folded(cards[i].title + " " + core::joined(cards[i].authors));
-    std::erase(text, '\'');
-    const auto has = [&](const auto& word) { return text.contains(std::string_view(word)); };
-    if (std::ranges::all_of(std::views::split(words, ' '), has)) found.push_back(i);
-  }
+  for (std::size_t i = 0; i < cards.size(); ++i)
+    if (isAll || core::has_words(cards[i].title + " " + core::joined(cards[i].authors), typed)) found.push_back(i);
   return found;
 }
 

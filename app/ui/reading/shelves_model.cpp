@@ -6,7 +6,9 @@
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/phone_navigator.h"
 #include "app/ui/library/posts.h"
+#include "core/base/folded.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/interface/shelves.h"
 #include "core/model/library/texts.h"
 
@@ -68,7 +70,11 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
       works_([this] { return client_->customShelfWorks(*shown_); },
              [this](const core::Result<Works>& works) {
                if (!works) library.account.presentError(works.error());
-               shelfWorks = works.value_or(Works());
+               Works found = works.value_or(Works());
+               std::erase_if(found, [&typed = library.browse.query.peek()](const model::MyShelfWork& work) {
+                 return !core::has_words(work.title + " " + core::joined(work.authors), typed);
+               });
+               shelfWorks = std::move(found);
                awaitsWorks = false;
              }) {
   library.get<LeaveQuestion>().addText([this]() -> std::optional<Unsaved> {
@@ -83,7 +89,7 @@ void CustomShelvesModel::readAnew(unsigned parts) {
   if (parts & LibraryModel::facets) list_.run();
   if (!(parts & LibraryModel::bookList)) return;
   const SidebarItem& place = library.navigation.selection.peek();
-  const bool isShelf = place.kind == SidebarItem::collection && library.browse.query.peek().empty();
+  const bool isShelf = place.kind == SidebarItem::collection;
   if (const auto shelf = isShelf ? std::optional(place.name) : std::nullopt; shelf != shown_) {
     works_.cancel();
     shown_ = shelf;

@@ -50,7 +50,7 @@ class CustomShelvesModel final : public AccountModel {
 
   static constexpr char unsaved[] = "The shelf that you are editing isn't saved yet.";
   LibraryModel& library;
-  Prop<Works> shelfWorks{};  // of the selected shelf, without a copy; none during a search
+  Prop<Works> shelfWorks{};  // of the selected shelf, without a copy; during a search those with its words
   Prop<bool> awaitsWorks{false};
   FormPlace<CustomShelfEditor> shelfEditor{library, unsaved};
   Prop<std::optional<std::string>> shelfPendingDeletion{};  // waits for the reader's yes

@@ -137,10 +137,8 @@ View LibraryAwaited(LibraryModel& library) {
 View NothingFound(LibraryModel& library, const SidebarItem& place) {
   const std::string title = "No Results for “" + *library.browse.query + "”";
   if (place != SidebarItem{}) {
-    const char* const where = place.kind == SidebarItem::shelf ? "Nothing on this shelf matches."
-                              : place.kind == SidebarItem::collection  // it may hold others, which are not searched
-                                  ? "No book of your library on this shelf matches."
-                                  : "Nothing here matches.";
+    const bool isShelf = place.kind == SidebarItem::shelf || place.kind == SidebarItem::collection;
+    const char* const where = isShelf ? "Nothing on this shelf matches." : "Nothing here matches.";
     return EmptyState("magnifyingglass", title, where,
                       Button("Search Your Library", [&navigation = library.navigation] {
                         navigation.selection = SidebarItem{};  // with what was typed

@@ -56,8 +56,14 @@ struct Shelves final : BookPlace {
   // Among covers the works stand in the same scroll as the books.
   View content(const std::string& name) override {
     const Browse& browse = library.browse;
-    const bool below =
-        browse.layout == Browse::Layout::table && !browse.books->empty() && !shelves().shelfWorks->empty();
+    const bool hasBooks = !browse.books->empty(), hasWorks = !shelves().shelfWorks->empty();
+    if (hasWorks && !hasBooks && !browse.isLoading)
+      return Scroll(View(ShelfWorksSection{library})
+                        .limit({.max_w = QvlTokens::pageWidth})
+                        .fillWidth()
+                        .padding(Horizontal, QvlSpace::pageWide)
+                        .padding(Vertical, 32));
+    const bool below = hasWorks && hasBooks && browse.layout == Browse::Layout::table;
     return VStack(
         {.gap = 0},
         {BookPlace::content(name).fill(), If(below, [&] {
@@ -66,14 +72,8 @@ struct Shelves final : BookPlace {
   }
   View empty() override {
     if (shelves().awaitsWorks) return Spacer();
-    if (shelves().shelfWorks->empty())
-      return EmptyState("books.vertical", "Nothing on this shelf yet",
-                        "Add books from a book's menu or its page, or drag them onto the shelf in the sidebar.");
-    return Scroll(View(ShelfWorksSection{library})
-                      .limit({.max_w = QvlTokens::pageWidth})
-                      .fillWidth()
-                      .padding(Horizontal, QvlSpace::pageWide)
-                      .padding(Vertical, 32));
+    return EmptyState("books.vertical", "Nothing on this shelf yet",
+                      "Add books from a book's menu or its page, or drag them onto the shelf in the sidebar.");
   }
 };
 

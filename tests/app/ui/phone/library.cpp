@@ -180,7 +180,7 @@ TEST_F(PhoneLibrary, AnotherSearchOrOrderIsReadFromItsTop) {
 TEST_F(PhoneLibrary, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   Probe& page = open(route::Books{study});
   search("winter");
-  EXPECT_TRUE(shows("No book of your library on this shelf matches."));
+  EXPECT_TRUE(shows("Nothing on this shelf matches."));
   page.press("Search Your Library");
   EXPECT_EQ(settle().find("Search").value, "winter");
   EXPECT_TRUE(shows(light) && !shows(clouds));

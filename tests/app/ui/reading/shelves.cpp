@@ -138,6 +138,13 @@ TEST_F(Shelves, AWorkWithoutACopyStandsBelowTheBooksInEitherLayout) {
   library.browse.query = "clouds";
   changed();
   EXPECT_FALSE(window.has(tile));
+  for (const auto layout : {Browse::Layout::grid, Browse::Layout::table}) {
+    library.browse.layout = layout;
+    library.browse.query = "winter a";
+    changed();
+    EXPECT_TRUE(library.browse.books->empty());
+    EXPECT_TRUE(window.has(tile)) << window.text();
+  }
   library.browse.query = "";
   fakes.library.book(fakes::id(3)).collections.clear();
   changed();

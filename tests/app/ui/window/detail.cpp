@@ -61,7 +61,7 @@ TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   library.navigation.selection = {SidebarItem::collection, "Study"};
   page.type("Search", "winter");
   rest();
-  EXPECT_TRUE(page.text().contains("No book of your library on this shelf matches."));
+  EXPECT_TRUE(page.text().contains("Nothing on this shelf matches."));
   page.press("Search Your Library");
   rest();
   EXPECT_TRUE(page.text().contains("Winter Light"));
