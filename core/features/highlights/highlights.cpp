@@ -131,7 +131,7 @@ Highlight link_highlight(service::Account& account, const Id& id, const std::opt
   };
   const bool was_made_here = before.source == "manual" || before.source == "reader";  // in the book that it has
   if (book && before.source_title) take_along({.unmatched_only = true, .include_bookmarks = true});
-  if (book && before.book_id && !was_made_here) take_along({.book_id = before.book_id, .include_bookmarks = true});
+  if (before.book_id && !was_made_here) take_along({.book_id = before.book_id, .include_bookmarks = true});
   account.cache->record(std::move(edits));
   return highlight(account, id);
 }

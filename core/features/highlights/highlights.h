@@ -27,7 +27,7 @@ model::Highlight set_highlight_note(service::Account& account, const core::Id& i
 model::Highlight set_highlight_favourite(service::Account& account, const core::Id& id, bool favourite);
 model::Highlight set_highlight_tags(service::Account& account, const core::Id& id, std::span<const std::string> tags);
 // What was marked under the same title goes along where it has no book, and what came from an e-reader or a file also
-// from the former one: after a slip, one choice mends them all. Only one at a time is taken from its book.
+// from the former one, to another or to none: after a slip, one choice mends them all.
 model::Highlight link_highlight(service::Account& account, const core::Id& id, const std::optional<core::Id>& book);
 void delete_highlight(service::Account& account, const core::Id& id);
 

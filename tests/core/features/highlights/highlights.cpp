@@ -168,9 +168,9 @@ TEST_F(Highlights, OneThatIsLinkedByHandTakesAlongAllOfItsTitleThatHaveNoBook) {
   get(client.linkHighlight(ids[1], other));  // it was the wrong one
   EXPECT_EQ(books(), (Books{other, other, other, {}}));
   get(client.linkHighlight(ids[2], {}));
-  EXPECT_EQ(books(), (Books{other, other, {}, {}}));
+  EXPECT_EQ(books(), (Books{{}, {}, {}, {}}));
   get(client.linkHighlight(ids[2], school));
-  EXPECT_EQ(books(), (Books{other, other, school, {}}));
+  EXPECT_EQ(books(), (Books{school, school, school, {}}));
 }
 
 TEST_F(Highlights, TagsAreReplacedByThoseGivenOnceInAnyCase) {
