@@ -8,6 +8,7 @@
 
 #include "core/base/ascii.h"
 #include "core/cache/text.h"
+#include "core/model/library/texts.h"
 
 namespace cache::shelf {
 namespace {
@@ -216,6 +217,12 @@ class Translation {
     if (compare.field == Field::format && (op == Op::contains || op == Op::equal)) {
       if (const std::string_view type = media_type(*text); !type.empty())
         return {"coalesce(" + matches(column(Field::format), Op::equal, bind(type)) + ", 0)"};
+    }
+    if (compare.field == Field::language && (op == Op::contains || op == Op::equal)) {
+      std::string is_one;  // also with a country: "es-MX"
+      for (const std::string& word : model::language_words(*text))
+        is_one += (is_one.empty() ? "" : " OR ") + ("b.language_fold || '-' GLOB '" + word + "[-_]*'");
+      if (!is_one.empty()) return {"coalesce(" + is_one + ", 0)"};
     }
     if (compare.field == Field::status && (op == Op::contains || op == Op::equal)) {
       if (const std::string_view status = reading_status(*text); !status.empty())

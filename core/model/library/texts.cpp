@@ -26,6 +26,16 @@ std::optional<std::string_view> look_up(const Table (&table)[count], std::string
   return {};
 }
 
+constexpr Table languages[] = {
+    {"en", "English"},   {"eng", "English"}, {"fr", "French"},     {"fre", "French"},     {"fra", "French"},
+    {"de", "German"},    {"ger", "German"},  {"deu", "German"},    {"es", "Spanish"},     {"spa", "Spanish"},
+    {"it", "Italian"},   {"ita", "Italian"}, {"pt", "Portuguese"}, {"por", "Portuguese"}, {"nl", "Dutch"},
+    {"dut", "Dutch"},    {"nld", "Dutch"},   {"ru", "Russian"},    {"rus", "Russian"},    {"ja", "Japanese"},
+    {"jpn", "Japanese"}, {"zh", "Chinese"},  {"chi", "Chinese"},   {"zho", "Chinese"},    {"ko", "Korean"},
+    {"kor", "Korean"},   {"sv", "Swedish"},  {"swe", "Swedish"},   {"pl", "Polish"},      {"pol", "Polish"},
+    {"la", "Latin"},     {"lat", "Latin"},   {"el", "Greek"},      {"gre", "Greek"},      {"ell", "Greek"},
+};
+
 // Text without its tags, its lines ending with "\n". Tags that begin or end a block leave an empty line, scripts and
 // styles nothing at all.
 std::string without_tags(std::string_view html) {
@@ -171,17 +181,20 @@ std::string identifier_label(const IdentifierScheme& scheme) {
 }
 
 std::string language_name(std::string_view code) {
-  constexpr Table names[] = {
-      {"en", "English"},   {"eng", "English"}, {"fr", "French"},     {"fre", "French"},     {"fra", "French"},
-      {"de", "German"},    {"ger", "German"},  {"deu", "German"},    {"es", "Spanish"},     {"spa", "Spanish"},
-      {"it", "Italian"},   {"ita", "Italian"}, {"pt", "Portuguese"}, {"por", "Portuguese"}, {"nl", "Dutch"},
-      {"dut", "Dutch"},    {"nld", "Dutch"},   {"ru", "Russian"},    {"rus", "Russian"},    {"ja", "Japanese"},
-      {"jpn", "Japanese"}, {"zh", "Chinese"},  {"chi", "Chinese"},   {"zho", "Chinese"},    {"ko", "Korean"},
-      {"kor", "Korean"},   {"sv", "Swedish"},  {"swe", "Swedish"},   {"pl", "Polish"},      {"pol", "Polish"},
-      {"la", "Latin"},     {"lat", "Latin"},   {"el", "Greek"},      {"gre", "Greek"},      {"ell", "Greek"},
-  };
   const std::string lower = core::lower_ascii(code);
-  return std::string(look_up(names, std::string_view(lower).substr(0, lower.find_first_of("_-"))).value_or(code));
+  return std::string(look_up(languages, std::string_view(lower).substr(0, lower.find_first_of("_-"))).value_or(code));
+}
+
+std::vector<std::string> language_words(std::string_view word) {
+  for (const auto& [known, name] : languages) {
+    const std::string lower = core::lower_ascii(name);
+    if (word != known && word != lower) continue;
+    std::vector<std::string> words{lower};
+    for (const auto& [code, named] : languages)
+      if (named == name) words.emplace_back(code);
+    return words;
+  }
+  return {};
 }
 
 std::string friendly_date(std::string_view date) {

@@ -26,6 +26,8 @@ std::string_view protection_note(std::string_view protection);
 std::string format_label(std::string_view media_type);  // "EPUB"
 std::string identifier_label(const IdentifierScheme& scheme);
 std::string language_name(std::string_view code);  // "en-GB" is "English"
+// All that files write for the same language, in lower case: for "spa" also "es" and "spanish". Nothing for others.
+std::vector<std::string> language_words(std::string_view word);
 std::string friendly_date(std::string_view date);  // "5 March 2024", "March 2024", "2024"
 std::string without_time(std::string_view date);   // "2024-03-05" of "2024-03-05T10:00:00Z"
 // calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich.

@@ -209,6 +209,16 @@ TEST(Shelves, FindAVolumeByItsNumberBesideOtherWords) {
   for (const auto& [text, count] : cases) EXPECT_EQ(library.cache.query_books(text, {}).size(), count) << text;
 }
 
+TEST(Shelves, KnowALanguageByItsNameAndByEveryCode) {
+  Library library;
+  for (const char* language : {"es", "spa", "es-MX", "Spanish", "est", "en", "pt-BR", "eo"})
+    library.cache.record({core::sync::set_field("book", core::Id::random().text(), "language", language)});
+  const std::pair<const char*, std::size_t> cases[] = {
+      {"language:Spanish", 4},  {"lang:es", 4},         {"language=spa", 4}, {"language:es-MX", 1},
+      {"-language:spanish", 4}, {"lang:portuguese", 1}, {"lang:eo", 1},      {"lang:Klingon", 0}};
+  for (const auto& [text, count] : cases) EXPECT_EQ(library.cache.query_books(text, {}).size(), count) << text;
+}
+
 TEST(Shelves, KnowWhatIsReadByTheLastThatWasSaidOfAWork) {
   Library library;
   const std::string work = core::Id::random().text();
