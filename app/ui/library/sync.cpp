@@ -13,7 +13,10 @@ using core::Clock;
 static constexpr std::chrono::seconds retryPause{30}, longestRetry{120}, quietPause{600};
 
 SyncRuns::SyncRuns(LibraryModel& library)
-    : library_(library), next_(library.surroundings.after), inactive_(library.surroundings.after) {
+    : library_(library),
+      next_(library.surroundings.after),
+      listing_(library.surroundings.after),
+      inactive_(library.surroundings.after) {
   if (library.clients.live) states_ = library.clients.live->onState([this](model::LiveState now) { heard(now); });
 }
 
@@ -78,7 +81,14 @@ void SyncRuns::next() {
   if (pause > 0ms) return next_.start(pause, [this] { next(); });
   next_.cancel();
   isSyncing = true;
-  const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
+  const auto report = run_.report<model::Progress>([this](model::Progress now) {
+    progress = now;
+    // A large library takes minutes to come. Its first books are listed at once.
+    if (!isFirst() || now.phase != model::Progress::Phase::pulling || !now.done || listing_.isRunning()) return;
+    listing_.start(library_.browse.books.peek().empty() ? 0ms : listPause, [this] {
+      if (isFirst()) library_.reload(LibraryModel::bookList);
+    });
+  });
   run_.run(library_.clients.core->sync(report), [this, why = std::exchange(reasons_, {})](const auto& done) {
     if (done || !done.error().is_cancelled()) take(why, done);  // else `cancel` has set everything back
   });

@@ -16,7 +16,8 @@ class LibraryModel;
 class SyncRuns {
  public:
   explicit SyncRuns(LibraryModel&);
-  static constexpr std::chrono::seconds settleTimeout{120}, inactivePause{600}, awayPause{60}, editPause{1};
+  static constexpr std::chrono::seconds settleTimeout{120}, inactivePause{600}, awayPause{60}, editPause{1},
+      listPause{3};
 
   Prop<bool> isSyncing{false};
   Prop<bool> hasFailed{false};  // the last run that came to an end
@@ -74,7 +75,7 @@ class SyncRuns {
   int in_background_ = 0;    // runs
   core::Clock::Time settling_since_{}, failing_since_{};
   std::optional<core::Clock::Time> left_;
-  Timer next_, inactive_;
+  Timer next_, listing_, inactive_;
   core::Feed<model::Edited>::Listening edits_;
   core::Feed<model::LiveState>::Listening states_;
   Job run_, other_;

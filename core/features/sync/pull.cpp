@@ -13,6 +13,7 @@ namespace features {
 namespace {
 
 constexpr std::uint32_t page_size = 500;
+constexpr std::size_t largest_step = 10'000;  // operations that are applied at once
 
 void load_snapshot(SyncPass& pass) {
   model::Snapshot snapshot;
@@ -95,19 +96,44 @@ void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
   const bool is_first = !cache.cursor();  // so whatever was written here knows of nothing elsewhere
-  bool is_whole_log = false;
   SaidApart apart(pass.account);
+
+  struct Step {
+    model::SyncPage page;
+    bool is_whole_log = false;
+  };
   std::set<std::string> cursors{cache.cursor().value_or("")};
-  for (bool has_more = true; has_more;) {
-    core::check(pass.stop);
-    const model::SyncPage page = next_page(pass, cache.cursor(), is_whole_log);
+  // Pages of at least so many operations, if there are.
+  const auto read = [&](Step step, std::optional<std::string> from, std::size_t least) {
+    do {
+      core::check(pass.stop);
+      model::SyncPage next = next_page(pass, from, step.is_whole_log);
+      std::ranges::move(next.ops, std::back_inserter(step.page.ops));
+      from = step.page.next_cursor = std::move(next.next_cursor);
+      step.page.has_more = next.has_more && cursors.insert(*from).second;  // pages that lead in a circle end there
+    } while (step.page.has_more && step.page.ops.size() < least);
+    return std::make_shared<Step>(std::move(step));
+  };
+
+  core::Workers ahead;  // what is next comes while this is applied
+  std::size_t taken = 0;
+  for (auto step = read({}, cache.cursor(), 0); step;) {
+    const auto& [page, is_whole_log] = *step;
+    // Of a long log, each step is as long as all before: the first books are here soon, and what many operations change
+    // on the disk is written once.
+    taken += page.ops.size();
+    core::Work<std::shared_ptr<Step>> next;
+    if (page.has_more)
+      next = ahead.start([&, is_whole_log, from = page.next_cursor, least = std::min(taken, largest_step)](
+                             const core::Stop&) { return read({{}, is_whole_log}, from, least); });
+
     auto owed = owed_after_page(cache, page.ops, !is_whole_log);
     if (is_first || !is_whole_log) std::ranges::move(apart.see(page.ops), std::back_inserter(owed));
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;
     pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
-    has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
+    step = page.has_more ? next.wait(pass.stop) : nullptr;
   }
 }
 

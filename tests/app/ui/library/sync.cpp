@@ -57,6 +57,22 @@ TEST_F(SyncTest, SettlingEndsAfterItsTimeAndWaitsForTheService) {
   EXPECT_GT(syncs(), last + 4);
 }
 
+TEST_F(SyncTest, TheFirstBooksAreListedWhileTheRestIsOnItsWay) {
+  const auto books = std::exchange(fakes.library.books, {});
+  library.reload();
+  computer.wait(1s);
+  ASSERT_TRUE(library.browse.books->empty());
+  fakes.library.books = books;
+  fakes.core.progress = {{model::Progress::Phase::pulling, 500, {}}};
+  fakes.library.hold("sync");
+  library.sync.syncNow();
+  computer.wait(1s);
+  EXPECT_TRUE(library.sync.isFirst());
+  EXPECT_EQ(library.browse.books->size(), 3u);
+  fakes.library.release("sync");
+  loop.until([&] { return library.sync.hasSucceeded(); });
+}
+
 TEST_F(SyncTest, OnlyWhoAsksIsToldThatTheServiceIsAway) {
   using enum core::ErrorCategory;
   const Action asks = [&] { library.sync.syncNow(); }, imports = [&] { library.sync.settle(); },
