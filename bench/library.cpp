@@ -138,6 +138,19 @@ int main(int argument_count, char** arguments) {
       "list of all books, by its interface", [&] { bench::keep(loop.result(features.clients().core->listBooks({}))); },
       [&] { bench::keep(cache.list_books()); }, 2);
 
+  // As right after the start.
+  const auto search = [&] { bench::keep(cache.search("word12")); };
+  double beside = std::numeric_limits<double>::max();
+  for (int run = 0; run < 5; ++run) {
+    const auto summary = core.workers.start([&](const core::Stop&) { bench::keep(cache.highlight_summary_entries()); });
+    core::SystemClock().sleep(std::chrono::milliseconds(5), {});
+    const double start = bench::passed();
+    search();
+    beside = std::min(beside, bench::passed() - start);
+    summary.wait({});
+  }
+  bench::report("search while highlights are summed up", beside, bench::best(search, 20, bench::passed), 3);
+
   const auto reading_fields = [&] { bench::keep(cache.reading_fields()); };
   bench::report("reading board", [&] { bench::keep(features::reading_board(account, {})); }, reading_fields, 2.5);
   const core::Day today{std::chrono::days(19'000)};

@@ -13,6 +13,7 @@ namespace cache {
 namespace {
 
 constexpr const char* cache_size = "PRAGMA cache_size = -32000";  // KB, taken as they are needed; by itself 2,000
+constexpr std::size_t most_kept = 2;                              // connections for lists, with what they have read
 
 // Gives the replica id that stands in the database, or a new one. A copy of the folder, as on a new computer or from a
 // backup, is a library of its own: under one name, neither would hear of the other's places and notes.
@@ -79,13 +80,28 @@ Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& cloc
   if (newest) stamps.observe(*newest, clock.unix_ms());
 }
 
+std::unique_ptr<core::Database, Cache::Lists::GiveBack> Cache::Lists::lock() {
+  std::unique_ptr<core::Database> database;
+  if (auto free = free_.lock(); !free->empty()) {
+    database = std::move(free->back());
+    free->pop_back();
+  }
+  if (!database) database = std::make_unique<core::Database>(path_, core::Database::Access::read, cache_size);
+  return {database.release(), {this}};
+}
+
+void Cache::Lists::GiveBack::operator()(core::Database* used) const {
+  std::unique_ptr<core::Database> database(used);  // closed once the lock is free
+  if (auto free = to->free_.lock(); free->size() < most_kept) free->push_back(std::move(database));
+}
+
 Cache::Cache(const std::filesystem::path& folder, const core::Clock& clock)
     : path_(database_in(folder)),
       blobs_(folder / "blobs"),
       clock_(clock),
       writer_(path_, clock),
       lookups_(path_, core::Database::Access::read),
-      lists_(path_, core::Database::Access::read, cache_size),
+      lists_(path_),
       replica_id_(writer_.lock()->stamps.replica()) {
   remove_unfinished(blobs_, clock.unix_ms());
 }

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -266,6 +267,21 @@ class Cache {
     core::sync::StampClock stamps;
   };
 
+  // Connections for lists, which may take seconds: each list has one to itself, so none waits for another.
+  class Lists {
+   public:
+    explicit Lists(std::filesystem::path path) : path_(std::move(path)) {}
+    struct GiveBack {
+      Lists* to;
+      void operator()(core::Database* database) const;
+    };
+    std::unique_ptr<core::Database, GiveBack> lock();
+
+   private:
+    const std::filesystem::path path_;
+    core::Guarded<std::vector<std::unique_ptr<core::Database>>> free_;
+  };
+
   // When files and pages were last used. Looking up writes nothing; the next file or page to be stored does.
   struct Uses {
     std::map<BlobHash, std::int64_t> blobs;
@@ -279,7 +295,7 @@ class Cache {
   const core::Clock& clock_;
   core::Guarded<Writer> writer_;
   mutable core::Guarded<core::Database> lookups_;  // what takes a moment
-  mutable core::Guarded<core::Database> lists_;    // what may take longer
+  mutable Lists lists_;
   core::Guarded<Uses> uses_;
   const std::string replica_id_;
 };

@@ -83,7 +83,7 @@ model::HighlightQuery HighlightsModel::query() const {
           .has_note = notesOnly.peek() ? std::optional(true) : std::nullopt};
 }
 
-// An answer that is on its way is not used. It is waited for, since the core reads one long list at a time.
+// An answer that is on its way is not used. It is waited for: two such lists at once would both take longer.
 void HighlightsModel::list() {
   if (!is_batching_ && watchers_ > 0) list_.changing()();
 }

@@ -92,7 +92,7 @@ void LibraryModel::reload(unsigned parts) {
     };
     const bool goesOn = (!(parts & shelfList) || take(browse.shelves, clients.core->shelves())) &&
                         (!(parts & pending) || take(sync.pending, clients.core->pendingSummary()));
-    if (parts & bookList) browse.listBooks();  // first, since the core reads one long list after the other
+    if (parts & bookList) browse.listBooks();  // first: it is in sight
     if (goesOn && parts & facets) browse.listFacets();
     for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->readAnew(parts);  // more may be made meanwhile
     if (parts & preferences && settings) settings->reload();
