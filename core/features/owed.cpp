@@ -96,7 +96,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
 
 // Adds what is done to `done`. False: the service is away, and nothing else can be done either.
 bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
-  if (kind == OwedKind::lost_highlights && pass.is_of_series) return true;
+  if (pass.is_of_series && (kind == OwedKind::lost_highlights || kind == OwedKind::calibre_copy)) return true;
   for (const cache::Owed& one : all_owed(*pass.account.cache, kind)) {
     core::check(pass.stop);
     pass.accounts.check(pass.account);

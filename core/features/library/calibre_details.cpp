@@ -7,6 +7,7 @@
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
+#include "core/json/codec.h"
 #include "core/json/value.h"
 #include "core/model/social/history_csv.h"
 #include "core/sync/layered.h"
@@ -46,6 +47,8 @@ std::vector<std::string> without_removed(std::vector<std::string> tags, const mo
 
 }  // namespace
 
+JSON_DOCUMENT(CalibreCopy, F(book_key), F(was_here), F(metadata), F(read_on));
+
 std::string library_key(const calibre::Library& library) {
   return library.id ? *library.id : core::hex(core::blake3(library.folder.string())).substr(0, 16);
 }
@@ -71,30 +74,41 @@ std::vector<std::string> ratings_csv(std::span<const calibre::Book> books) {
   return files;
 }
 
-bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
-                   const calibre::ReadColumns& columns) {
+CalibreCopy calibre_copy(std::string book_key, const calibre::Book& from, const calibre::ReadColumns& columns) {
+  const auto read = calibre::read(from, columns);
+  return {std::move(book_key), false, from.metadata, read ? std::optional(read->day.value_or("")) : std::nullopt};
+}
+
+CalibreCopy noted_copy(const std::string& details) {
+  CalibreCopy copy;
+  json::Error unread;
+  return json::decode(details, copy, unread) ? copy : CalibreCopy{.book_key = details};
+}
+
+bool apply_calibre(service::Account& account, const core::Clock& clock, const CalibreCopy& from, const core::Id& book) {
+  const model::BookMetadata& known = *from.metadata;
   const model::EntityState state = account.cache->entity_state(book.text());
   const auto layers = core::sync::layered_metadata(state);
-  core::sync::Edits edits = tag_additions(account, book, without_removed(from.metadata.tags, state));
+  core::sync::Edits edits = tag_additions(account, book, without_removed(known.tags, state));
   std::ranges::move(keep_file_metadata(account, book), std::back_inserter(edits));
-  const json::Value details = json::to_value(from.metadata);
+  const json::Value details = json::to_value(known);
   for (const std::string_view field : core::sync::layered_fields) {
-    if (is_set(state, layers, field) || (field == "title" && calibre::is_unknown(from.metadata.title))) continue;
+    if (is_set(state, layers, field) || (field == "title" && calibre::is_unknown(known.title))) continue;
     model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);
     if (!is_blank(edit.value) && !would_be_refused(edit, *account.cache, clock.unix_ms()))
       edits.push_back(std::move(edit));
   }
   account.cache->record(std::move(edits));
 
-  const auto read = calibre::read(from, columns);
   const core::sync::Standing before = standing(account, book);
-  if (!read || before.own.fields.contains("reading_status")) return false;
+  if (!from.read_on || before.own.fields.contains("reading_status")) return false;
   // Loved books are named in the first steps, on no day, while the import runs.
-  const bool lacks_day = read->day && before.reading.status == model::Shelf::read && !before.reading.finished_at &&
+  const auto day = from.read_on->empty() ? std::nullopt : from.read_on;
+  const bool lacks_day = day && before.reading.status == model::Shelf::read && !before.reading.finished_at &&
                          account.cache->reading_sessions({&before.work, 1}).empty();
   if (before.said.fields.contains("reading_status") && !lacks_day) return false;
   try {
-    mark_read_on(account, clock, book, read->day);
+    mark_read_on(account, clock, book, day);
   } catch (const core::Failure& refusal) {
     if (refusal.error().category != core::ErrorCategory::invalid_input) throw;
     mark_read_on(account, clock, book, {});  // it was the day
@@ -102,14 +116,27 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
   return true;
 }
 
-bool end_calibre_copy(const SyncPass& pass, const std::string& digest, const std::string& book_key) {
-  const cache::Cache& cache = *pass.account.cache;
-  const auto brought = cache.book(core::Id::parse(cache.get_meta(book_key).value_or("")));
-  if (!brought) return false;
-  if (brought->blake3 == digest) return true;
+bool end_calibre_copy(const SyncPass& pass, const std::string& digest, const std::string& details) {
+  cache::Cache& cache = *pass.account.cache;
+  const CalibreCopy from = noted_copy(details);
+  const auto status = [&](const model::BookSummary& copy) {
+    return pass.ask<model::Book>(api_client::fetch_book(copy.id)).status;
+  };
+  const auto brought = cache.book(core::Id::parse(cache.get_meta(from.book_key).value_or("")));
+  if (!brought) {
+    for (const model::BookSummary& copy : cache.books_of_file(digest)) {
+      if (!from.metadata || copy.status != "ready" || status(copy) != model::BookStatus::ready) continue;
+      pass.edit([&] {
+        apply_calibre(pass.account, pass.clock, from, copy.id);
+        cache.set_meta(from.book_key, copy.id.text());
+      });
+      return true;
+    }
+    return false;
+  }
+  if (brought->blake3 == digest || from.was_here) return true;
   for (const model::BookSummary& copy : cache.books_of_file(digest))
-    if (pass.ask<model::Book>(api_client::fetch_book(copy.id)).status == model::BookStatus::failed)
-      pass.edit([&] { delete_books(pass.account, {&copy.id, 1}); });
+    if (status(copy) == model::BookStatus::failed) pass.edit([&] { delete_books(pass.account, {&copy.id, 1}); });
   return true;
 }
 

@@ -33,8 +33,8 @@ using interface::CalibreStage;
 using OnProgress = std::function<void(interface::CalibreProgress)>;
 using Books = std::vector<const calibre::Book*>;
 
-constexpr std::size_t chunk_size = 8;                // the most books that a stop leaves without their details
-constexpr auto patience = 300s, between_looks = 2s;  // for the service
+constexpr std::size_t chunk_size = 8;  // books that are sent while the service reads those before
+constexpr core::Clock::Time patience = 300s, first_look = 250ms, between_looks = 2s;  // for the service
 
 std::optional<fs::path> folder_in(const char* variable) {
   const char* const value = std::getenv(variable);
@@ -90,6 +90,8 @@ class Import {
 
   CalibreImportReport run(bool ratings) {
     for (const model::BookSummary& book : account_.cache->list_books()) own_files_.insert(book.blake3.value_or(""));
+    for (const cache::Owed& begun : all_owed(*account_.cache, OwedKind::calibre_copy))
+      if (!noted_copy(begun.details).was_here) own_files_.erase(begun.about);
     std::vector<Next> queue;
     for (const calibre::Book* book : still_to_bring(account_, library_)) queue.push_back({book});
     total_ = static_cast<std::uint32_t>(queue.size());
@@ -100,6 +102,7 @@ class Import {
       for (; !queue.empty(); queue = std::exchange(with_others_, {})) {
         for (std::size_t first = 0; first < queue.size(); first += chunk_size)
           bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
+        finish(std::exchange(sent_before_, {}));
       }
     }
     if (total_) sync();
@@ -163,8 +166,9 @@ class Import {
       try {
         const fs::path& file = book.from->files[book.file].path;
         const auto note = [&](const std::string& digest) {
-          if (!own_files_.contains(digest))
-            account_.cache->owe({{owed(OwedKind::calibre_copy, digest, book_key(key_, *book.from))}});
+          CalibreCopy copy = details(*book.from);
+          copy.was_here = own_files_.contains(digest);
+          account_.cache->owe({{owed(OwedKind::calibre_copy, digest, json::encode(copy))}});
         };
         const auto import = [&] {
           return import_file(context_, account_, file, [](model::Progress) {}, service_.stop, note);
@@ -183,10 +187,21 @@ class Import {
           fail(*book.from, readable(failure.error()));
       }
     }
+    finish(std::exchange(sent_before_, std::move(sent)));
+    if (!full) return;
+    finish(std::exchange(sent_before_, {}));
+    std::rethrow_exception(full);
+  }
+
+  void finish(std::vector<Sent> sent) {
+    if (sent.empty()) return;
     tell(CalibreStage::applying);
     const std::vector<Sent> ready = wait_for_service(std::move(sent));
-    // Only a book that is here can be edited, and with what the reader has set elsewhere.
-    const auto is_behind = [&](const Sent& book) { return book.deduplicated || !account_.cache->book(book.book_id); };
+    // Only a book that is here can be edited, with what its file says, and what the reader has set elsewhere.
+    const auto is_behind = [&](const Sent& book) {
+      const auto here = account_.cache->book(book.book_id);
+      return book.deduplicated || !here || here->status == "pending";
+    };
     if (std::ranges::any_of(ready, is_behind)) sync();
     if (!ready.empty()) start_prefetch(context_);  // their covers come while other books are still to be sent
     for (const Sent& book : ready) {
@@ -194,7 +209,6 @@ class Import {
       context_.edits.start([&](const core::Stop&) { apply(book); }).wait({});
     }
     sync();
-    if (full) std::rethrow_exception(full);
   }
 
   // Nothing: the book is gone. While the service can't be asked, it counts as busy.
@@ -210,7 +224,7 @@ class Import {
   std::vector<Sent> wait_for_service(std::vector<Sent> waiting) {
     std::vector<Sent> ready;
     const auto end = context_.clock.now() + patience;
-    for (;;) {
+    for (core::Clock::Time pause = first_look;; pause = std::min(2 * pause, between_looks)) {
       for (Sent& book : std::exchange(waiting, {})) {
         go_on();
         const auto now = status(book);
@@ -223,15 +237,17 @@ class Import {
         }
       }
       if (waiting.empty() || context_.clock.now() > end) break;
-      context_.clock.sleep(between_looks, service_.stop);
+      context_.clock.sleep(pause, service_.stop);
     }
     for (const Sent& book : waiting) fail(*book.from, "the server took too long to read it; import again to finish");
     return ready;
   }
 
+  CalibreCopy details(const calibre::Book& from) const { return calibre_copy(book_key(key_, from), from, columns_); }
+
   void apply(const Sent& book) {
     try {
-      report_.marked_read += apply_calibre(account_, context_.clock, *book.from, book.book_id, columns_);
+      report_.marked_read += apply_calibre(account_, context_.clock, details(*book.from), book.book_id);
     } catch (const Failure& failure) { return fail(*book.from, readable(failure.error())); }
     ++(book.deduplicated ? report_.matched : report_.added);
     account_.cache->set_meta(book_key(key_, *book.from), book.book_id.text());
@@ -256,7 +272,8 @@ class Import {
   service::Account& account_ = *service_.account;
   const std::string key_ = library_key(library_);
   std::uint32_t total_ = 0;
-  std::set<std::string> own_files_;  // by their digests: in the library already, for whatever reason
+  std::set<std::string> own_files_;  // by their digests: in the library before any import
+  std::vector<Sent> sent_before_;    // and not finished yet
   std::vector<Next> with_others_;    // books of which a file was damaged
   CalibreImportReport report_;
 };

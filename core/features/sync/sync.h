@@ -26,8 +26,8 @@ class Sync {
   Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts, core::Workers& edits,
        Credentials credentials);
 
-  // While many books come in, each with a pass of its own, what compares the whole library waits for the pass after the
-  // last one.
+  // While many books come in, with passes between them, what compares the whole library waits for the pass after the
+  // last one, and so does what the import may still do itself.
   class Series {
    public:
     explicit Series(Sync& sync) : sync_(sync) { ++sync_.series_; }

@@ -64,6 +64,15 @@ struct Importer : support::Desk {
     return features::book_reading(*core.accounts.current(), book.id);
   }
 
+  void stop_before_the_ninth() {
+    const auto caller = std::make_shared<core::Caller>(loop);
+    bool has_ended = false;
+    import([&, uploads = 0](const CalibreProgress& step) mutable {
+      if (step.stage == CalibreStage::uploading && ++uploads == 9) caller->stop.request_stop();
+    }).start(caller, [&](const auto&) { has_ended = true; });
+    loop.until([&] { return has_ended; });
+  }
+
   void expect_each_book_once() {
     EXPECT_EQ(cache().count_books(), 9u);
     for (const calibre::Book& from : calibre::open(library, folder / "scratch", {}).books) {
@@ -132,7 +141,7 @@ TEST_F(CalibreImport, BringsEachBookOnceAndChangesNothingOfCalibre) {
 }
 
 TEST(CalibreImportInterrupted, GoesOnAfterAStopOrAFailureAtEachStep) {
-  // Reports 0 to 7 come before uploads, 8 before the wait, 9 to 16 before details; 17 begins the second chunk.
+  // Reports 0 to 8 come before uploads, 9 before the wait for eight books, 10 to 17 before their details.
   const struct {
     int step;
     const char *method, *path;  // what fails from then on, once; nothing: the reader stops
@@ -170,6 +179,8 @@ TEST(CalibreImportInterrupted, GoesOnAfterAStopOrAFailureAtEachStep) {
 }
 
 TEST_F(CalibreImport, FetchesCoversWhileOtherBooksAreStillToBeSent) {
+  fs::remove_all(library);
+  local::sample::write_calibre(folder.path, 17);
   std::counting_semaphore covers(0);
   const auto listening = clients.covers->onCoverReady([&](interface::CoverReady) { covers.release(); });
   bool comes_early = false;
@@ -196,7 +207,7 @@ TEST_F(CalibreImport, NamesTheBooksThatDidNotComeAndBringsThemNextTime) {
   service.leave_book("Book 2.epub", model::BookStatus::failed);
   service.leave_book("Book 3.epub", model::BookStatus::pending);
   const fs::path file = library / "Book (1)" / "Book 1.epub";
-  std::jthread time([&] { clock.await_waiter(2s), clock.advance(301s); });
+  std::jthread time([&] { clock.await_waiter(250ms), clock.advance(301s); });
   const auto report = get(import([&](CalibreProgress step) {
     if (step.title == "Number 1") fs::rename(file, folder / "away");
   }));
@@ -228,21 +239,23 @@ TEST_F(CalibreImport, LeavesNoDamagedCopyWhenItIsStoppedBeforeTheSoundOne) {
   core::write_file(library / "Book (1)" / "Book 1.pdf", "%PDF-1.4 Book 1");
   change("INSERT INTO data(book, format, name) VALUES (1, 'PDF', 'Book 1')");
   service.leave_book("Book 1.epub", model::BookStatus::failed);
-  const auto caller = std::make_shared<core::Caller>(loop);
-  bool has_ended = false;
-  int uploads = 0;
-  const auto stop = [&](const CalibreProgress& step) {
-    if (step.stage == CalibreStage::uploading && ++uploads == 9) caller->stop.request_stop();
-  };
-  import(stop).start(caller, [&](const auto&) { has_ended = true; });
-  loop.until([&] { return has_ended; });
+  stop_before_the_ninth();
   get(import());
+  expect_each_book_once();
+}
+
+TEST_F(CalibreImport, TheNextSyncGivesDetailsToWhatAStoppedOneHasSent) {
+  stop_before_the_ninth();
+  EXPECT_EQ(get(client.calibreLibraryInfo(library)).imported, 0u);
+  get(clients.core->sync([](model::Progress) {}));
+  EXPECT_EQ(get(client.calibreLibraryInfo(library)).imported, 8u);
+  EXPECT_EQ(get(import()).added, 1u);
   expect_each_book_once();
 }
 
 TEST_F(CalibreImport, DeletesNoSoundCopyWhereTheBookHasAnotherFileNextTime) {
   service.leave_book("Book 1.epub", model::BookStatus::pending);
-  std::jthread time([&] { clock.await_waiter(2s), clock.advance(301s); });
+  std::jthread time([&] { clock.await_waiter(250ms), clock.advance(301s); });
   EXPECT_EQ(get(import()).failed.size(), 1u);
   service.leave_book("Book 1.epub", model::BookStatus::ready);
   core::write_file(library / "Book (1)" / "Book 1.pdf", "%PDF-1.4 Book 1");
@@ -286,10 +299,12 @@ TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
                                         .description = std::string(1 << 20, 'x'),
                                         .tags = {"sea", " ", "a\nb", std::string(300, 't'), "sea ", "ים"}},
                            .values = {{"on", std::string("0101-01-01 00:00:00+00:00")}, {"read", true}}};
-  EXPECT_TRUE(features::apply_calibre(*core.accounts.current(), clock, from, plain, {"read", "on"}));
+  EXPECT_TRUE(features::apply_calibre(*core.accounts.current(), clock, features::calibre_copy("", from, {"read", "on"}),
+                                      plain));
   EXPECT_EQ(book("Old").metadata, (model::BookMetadata{.title = "Old", .publisher = "Пингвин", .tags = {"sea", "ים"}}));
   EXPECT_EQ(reading(book("Old")).status, model::Shelf::read);
-  EXPECT_FALSE(features::apply_calibre(*core.accounts.current(), clock, from, begun, {"read", "on"}));
+  EXPECT_FALSE(features::apply_calibre(*core.accounts.current(), clock,
+                                       features::calibre_copy("", from, {"read", "on"}), begun));
   EXPECT_EQ(reading(book("B")).status, model::Shelf::reading);
 }
 
@@ -299,7 +314,7 @@ TEST_F(CalibreImport, TellsOnWhichDayALovedBookWasRead) {
   cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "read")});
   for (const std::string day : {"2019-05-01", "2021-05-01"}) {
     const calibre::Book from{.values = {{"on", day + " 12:00:00+00:00"}}};
-    features::apply_calibre(*core.accounts.current(), clock, from, loved, {{}, "on"});
+    features::apply_calibre(*core.accounts.current(), clock, features::calibre_copy("", from, {{}, "on"}), loved);
     EXPECT_EQ(reading(book("Emma")).finished_at, "2019-05-01T12:00:00Z");
   }
 }
