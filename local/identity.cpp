@@ -13,7 +13,8 @@ namespace {
 using core::ErrorCategory;
 
 constexpr std::string_view client = "quarrendel-apple", callback = "quarrendel://oauth/callback";
-constexpr std::int64_t code_life_ms = 60'000, proof_life_s = 60, guessing_ms = 60'000;
+constexpr std::string_view cookie = "browser=";
+constexpr std::int64_t code_life_ms = 60'000, proof_life_s = 60, proof_ahead_s = 15, guessing_ms = 60'000;
 constexpr int allowed_guesses = 5;
 
 // As the token endpoint says no.
@@ -61,6 +62,15 @@ void show(Visit& visit, int status, const std::string& content) {
                {{"Content-Type", "text/html; charset=utf-8"}, {"Cache-Control", "no-store"}});
 }
 
+// The browser that asks; nothing when it is new here.
+std::string browser_of(const Visit& visit) {
+  const std::string cookies = visit.header("Cookie");
+  const std::size_t at = cookies.find(cookie);
+  if (at == cookies.npos) return "";
+  const std::size_t start = at + cookie.size();
+  return cookies.substr(start, cookies.find(';', start) - start);
+}
+
 bool is_adding_passkey(const Form& asked) { return asked["kc_action"] == "webauthn-register-passwordless"; }
 
 std::string social_name(const Form& asked) {
@@ -95,7 +105,9 @@ Identity::Identity(Routes& routes, State& state, Accounts& accounts) : state_(st
       "CREATE TABLE IF NOT EXISTS families(id INTEGER PRIMARY KEY AUTOINCREMENT, reader TEXT, key TEXT);"
       "CREATE TABLE IF NOT EXISTS access_tokens(token TEXT PRIMARY KEY, family INTEGER, key TEXT, expires INTEGER);"
       "CREATE TABLE IF NOT EXISTS refresh_tokens(token TEXT PRIMARY KEY, family INTEGER, is_spent INTEGER DEFAULT 0);"
-      "CREATE TABLE IF NOT EXISTS wrong_passwords(email TEXT, at INTEGER)");
+      "CREATE TABLE IF NOT EXISTS wrong_passwords(email TEXT, at INTEGER);"
+      // Who signed in in which browser, with which code, and what came of it.
+      "CREATE TABLE IF NOT EXISTS browsers(browser TEXT, reader TEXT, code TEXT, family INTEGER)");
 
   const auto add = [&](std::string_view route, void (Identity::*handler)(Visit&)) {
     routes.add_for_anybody(route, [this, handler](Request& request) {
@@ -134,24 +146,41 @@ void Identity::authorize(Visit& visit) {
       asked["code_challenge"].size() != 43) {
     return show(visit, 400, "<p>The program asked without an S256 challenge.</p>");
   }
-  if (visit.method == "GET") return show_form(visit, asked, "");
 
-  const Form typed(visit.body());
+  const bool is_sent = visit.method == "POST";
+  const Form typed(is_sent ? visit.body() : "");
+  std::string browser = browser_of(visit);
   std::string answer = std::string(callback) + "?state=" + form_encoded(asked["state"]) +
                        "&iss=" + form_encoded(address(visit, "/identity"));
   if (typed["choice"] == "cancel") {
     answer += "&error=access_denied";
   } else {
     std::string why_not;
-    const core::Id reader = signing_in(asked, typed, why_not);
+    const core::Id reader = is_sent ? signing_in(asked, typed, why_not) : known_in(browser, asked);
     if (!reader) return show_form(visit, asked, why_not);
     if (is_adding_passkey(asked)) accounts_.add_passkey(reader);
     const std::string code = new_secret();
-    state_.database.lock()->run("INSERT INTO codes VALUES (?, ?, ?, ?, ?)", digest_text(code), reader.text(),
-                                asked["code_challenge"], asked["nonce"], state_.clock.unix_ms() + code_life_ms);
+    if (browser.empty()) browser = new_secret();
+    auto database = state_.database.lock();
+    database->run("INSERT INTO codes VALUES (?, ?, ?, ?, ?)", digest_text(code), reader.text(), asked["code_challenge"],
+                  asked["nonce"], state_.clock.unix_ms() + code_life_ms);
+    database->run("INSERT INTO browsers(browser, reader, code) VALUES (?, ?, ?)", digest_text(browser), reader.text(),
+                  digest_text(code));
     answer += "&code=" + code;
   }
-  visit.answer(302, "", {{"Location", answer}, {"Cache-Control", "no-store"}});
+  visit.answer(302, "",
+               {{"Location", answer},
+                {"Cache-Control", "no-store"},
+                {"Set-Cookie", std::string(cookie) + browser + "; Path=/identity; HttpOnly; SameSite=Lax"}});
+}
+
+// Whoever signed in there last need not do so again, unless the program wants it.
+core::Id Identity::known_in(const std::string& browser, const Form& asked) {
+  if (asked["prompt"] == "login" || is_adding_passkey(asked)) return {};
+  auto database = state_.database.lock();
+  core::Statement row = database->query("SELECT reader FROM browsers WHERE browser = ? ORDER BY rowid DESC LIMIT 1",
+                                        digest_text(browser));
+  return row.next() ? core::Id::parse(row.text(0)) : core::Id();
 }
 
 core::Id Identity::signing_in(const Form& asked, const Form& typed, std::string& why_not) {
@@ -234,8 +263,9 @@ Identity::Grant Identity::redeem_code(const Form& form, const std::string& key, 
   database->run("DELETE FROM codes WHERE code = ?", code);
   if (form["redirect_uri"] != callback) throw Denied{"invalid_grant", "Incorrect redirect_uri"};
   if (digest_text(form["code_verifier"]) != challenge) throw Denied{"invalid_grant", "PKCE verification failed"};
-  const auto id = core::Id::parse(reader);
-  return {start_family(*database, id, key), id};
+  const Grant grant{start_family(*database, core::Id::parse(reader), key), core::Id::parse(reader)};
+  database->run("UPDATE browsers SET family = ? WHERE code = ?", grant.family, code);
+  return grant;
 }
 
 Identity::Grant Identity::redeem_refresh(const std::string& token, const std::string& key) {
@@ -288,9 +318,12 @@ void Identity::revoke(Visit& visit) {
   try {
     checked_key(visit, {}, false);
   } catch (const BadProof& bad) { throw refused(400, "invalid-proof", ErrorCategory::invalid_input, bad.why); }
+  // With all that the reader was given in the same browser: to many a provider it is one sign-in.
   state_.database.lock()->run(
-      "DELETE FROM families WHERE id IN (SELECT family FROM refresh_tokens WHERE token = ?1"
-      " UNION SELECT family FROM access_tokens WHERE token = ?1)",
+      "WITH ended(family) AS (SELECT family FROM refresh_tokens WHERE token = ?1"
+      " UNION SELECT family FROM access_tokens WHERE token = ?1)"
+      " DELETE FROM families WHERE id IN (SELECT family FROM ended UNION SELECT other.family FROM browsers AS own"
+      " JOIN browsers AS other USING (browser, reader) WHERE own.family IN (SELECT family FROM ended))",
       token);
   visit.answer(200);
 }
@@ -350,7 +383,8 @@ std::string Identity::checked_key(const Visit& visit, std::string_view access_to
   const auto now = static_cast<std::int64_t>(state_.clock.unix_ms() / 1000);
   if (proof.method != visit.method) throw BadProof{"the proof is for " + proof.method};
   if (proof.url != address(visit, visit.path)) throw BadProof{"the proof is for " + proof.url};
-  if (std::abs(now - proof.issued_at) >= proof_life_s) throw BadProof{"the proof is of another time"};
+  if (proof.issued_at > now + proof_ahead_s || now - proof.issued_at >= proof_life_s)
+    throw BadProof{"the proof is of another time"};
   if (!access_token.empty() && proof.token_hash != digest_text(access_token))
     throw BadProof{"the proof is for another token"};
 

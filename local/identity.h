@@ -15,7 +15,8 @@ namespace local {
 //
 // The page at /identity/authorize is a form whose answer goes to the address that it was shown at, query included:
 // `email` and `password`, and for other ways `choice`: "passkey" (of that reader, or the one added last), "social"
-// (when the address has a kc_idp_hint) or "cancel".
+// (when the address has a kc_idp_hint) or "cancel". A browser that comes back with its cookie is sent on at once,
+// unless the address has prompt=login.
 class Identity {
  public:
   Identity(Routes& routes, State& state, Accounts& accounts);
@@ -42,6 +43,7 @@ class Identity {
 
   void configuration(Visit& visit);
   void authorize(Visit& visit);
+  core::Id known_in(const std::string& browser, const Form& asked);
   core::Id signing_in(const Form& asked, const Form& typed, std::string& why_not);
   void token(Visit& visit);
   Grant redeem_code(const Form& form, const std::string& key, std::string& login_nonce);

@@ -22,6 +22,9 @@ constexpr const char* log_target = "qvl_core";
 // Lies in the data folder from a sign-out to the next sign-in: what the token store still has is of no use.
 constexpr const char* ended_mark = "session-ended";
 
+// How long each half of a goodbye may take.
+constexpr auto longest_removal = 2s, longest_revocation = 5s;
+
 SessionError unauthenticated(std::string text) { return {ErrorCategory::unauthenticated, std::move(text)}; }
 SessionError changed() { return unauthenticated("the session changed; try again"); }
 
@@ -155,7 +158,7 @@ void Session::refresh(std::uint64_t number, const Stop& stop) {
     tokens = *state->tokens;
   }
   try {
-    tokens.session.tokens = identity(stop)->refresh(tokens.session.tokens, tokens.signer.get(), stop);
+    tokens.session.tokens = provider(stop)->refresh(tokens.session.tokens, tokens.signer.get(), stop);
   } catch (const auth::AuthError& error) {
     if (error.kind != auth::AuthError::Kind::refresh_rejected) throw;
     if (take_stored(number, tokens, stop)) return refresh(number, stop);
@@ -164,11 +167,10 @@ void Session::refresh(std::uint64_t number, const Stop& stop) {
     throw expired;
   }
 
-  bool is_current, is_back;
+  bool is_current;
   {
     auto state = state_.lock();
     is_current = state->number == number;
-    is_back = state->tokens && state->tokens->session.account == tokens.session.account;
     if (is_current) {
       tokens.session.account = state->tokens->session.account;
       state->tokens = tokens;
@@ -189,7 +191,6 @@ void Session::refresh(std::uint64_t number, const Stop& stop) {
     });
     return;
   }
-  if (is_back) throw changed();  // the provider may end all sign-ins of a reader together
   say_goodbye(std::move(tokens), {});
   throw changed();
 }
@@ -213,6 +214,11 @@ bool Session::take_stored(std::uint64_t number, const Tokens& refused, const Sto
 }
 
 std::shared_ptr<const auth::OidcClient> Session::identity(const Stop& stop) {
+  await_owed(longest_removal + longest_revocation, stop);
+  return provider(stop);
+}
+
+std::shared_ptr<const auth::OidcClient> Session::provider(const Stop& stop) {
   if (auto known = *identity_.lock()) return known;
   const auto pass = discovery_.enter(stop);
   if (auto known = *identity_.lock()) return known;
@@ -369,17 +375,21 @@ void Session::say_goodbye(Tokens tokens, std::optional<core::Id> push_device) {
   };
   start_owed([=, this](const Stop& stop) {
     if (push_device) {
-      step(2s, stop, "push device removed", "couldn't remove the push device", "removing the push device timed out",
-           [&](const Stop& limited) {
+      step(longest_removal, stop, "push device removed", "couldn't remove the push device",
+           "removing the push device timed out", [&](const Stop& limited) {
              core_.api.send({.method = "DELETE", .address = "/v1/social/me/push-devices/" + push_device->text()},
                             tokens.credential(), limited);
            });
     }
     const auto& token = tokens.session.tokens.refresh_token;
     if (!token) return;
-    step(5s, stop, "", "couldn't revoke the refresh token", "revoking the refresh token timed out",
+    {
+      auto state = state_.lock();  // the provider may end all sign-ins of a reader together
+      if (state->tokens && subject_of(state->tokens->session) == subject_of(tokens.session)) return;
+    }
+    step(longest_revocation, stop, "", "couldn't revoke the refresh token", "revoking the refresh token timed out",
          [&](const Stop& limited) {
-           const bool is_revoked = identity(limited)->revoke(*token, tokens.signer.get(), limited);
+           const bool is_revoked = provider(limited)->revoke(*token, tokens.signer.get(), limited);
            core::log(Level::info, log_target,
                      is_revoked ? "refresh token revoked" : "the identity provider has no revocation endpoint");
          });
@@ -392,9 +402,9 @@ core::Work<void> Session::start_owed(std::function<void(Stop)> work) {
   return core_.workers.start([work = std::move(work), paid](const Stop& stop) { work(stop); });
 }
 
-void Session::finish() {
+void Session::await_owed(core::Clock::Time longest, const Stop& stop) {
   auto owed = owed_.lock();
-  owed.wait_until(core_.clock, core_.clock.now() + 5s, {}, [&] { return *owed == 0; });
+  owed.wait_until(core_.clock, core_.clock.now() + longest, stop, [&] { return *owed == 0; });
 }
 
 std::optional<Session::Tokens> Session::load() {

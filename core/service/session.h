@@ -46,7 +46,8 @@ class Session {
   // service refuses although it should still hold is renewed, once for all who met that.
   api_client::Credential fresh_credential(const Account& account, const core::Stop& stop);
 
-  // The identity provider, with the addresses that it gave. Throws auth::AuthError.
+  // The identity provider, for a new sign-in. Waits until it has heard of the end of earlier ones, since it may end all
+  // those of a reader together. Throws auth::AuthError.
   std::shared_ptr<const auth::OidcClient> identity(const core::Stop& stop);
 
   // Signs in with what the identity provider has just given; `signer` has the key that it was asked to bind them to, if
@@ -61,7 +62,7 @@ class Session {
   void sign_out(const core::Stop& stop);
 
   // At the program's end: waits up to five seconds for what would be lost with it, a renewed token above all.
-  void finish();
+  void finish() { await_owed(std::chrono::seconds(5), {}); }
 
  private:
   struct Tokens {
@@ -81,7 +82,9 @@ class Session {
   void refresh(std::uint64_t number, const core::Stop& stop);
   bool take_stored(std::uint64_t number, const Tokens& refused, const core::Stop& stop);
   void take_on(Tokens tokens, SignIn who, std::uint64_t number, const core::Stop& caller, const core::Stop& stop);
+  std::shared_ptr<const auth::OidcClient> provider(const core::Stop& stop);
   core::Work<void> start_owed(std::function<void(core::Stop)> work);
+  void await_owed(core::Clock::Time longest, const core::Stop& stop);
   void say_goodbye(Tokens tokens, std::optional<core::Id> push_device);
 
   // These need the pass of `change_`.
@@ -98,7 +101,7 @@ class Session {
   bool is_unreadable_ = false;
   core::Gate change_;  // of who is signed in, and of what the token store has
   mutable core::Guarded<State> state_;
-  core::Guarded<int> owed_;  // pieces of work for which the program's end waits
+  core::Guarded<int> owed_;  // pieces of work for which the program's end waits, and the next sign-in
   core::Gate discovery_;
   core::Guarded<std::shared_ptr<const auth::OidcClient>> identity_;
 };

@@ -155,7 +155,9 @@ class Account final : public interface::AccountClient {
     if (!provider) last_provider_.lock()->reset();
     const auto identity = session_.identity(stop);
     *last_provider_.lock() = provider;
-    visit(*identity, hint(provider), browser, SignIn::anybody, stop);
+    auth::Parameters wish = hint(provider);
+    wish.emplace_back("prompt", "login");  // the browser may still know who has signed out here
+    visit(*identity, wish, browser, SignIn::anybody, stop);
   }
 
   // The provider answers as to a sign-in, with tokens of whoever is signed in in the browser.

@@ -359,6 +359,34 @@ TEST_F(Session, FarewellsThatHangDoNotHoldUpTheEndForLong) {
   EXPECT_EQ(provider.live(), 0u);
 }
 
+TEST_F(Session, TheNextSignInWaitsUntilTheGoodbyeHasArrived) {
+  start();
+  sign_in(one);
+  std::latch asked(1), answer(1);
+  provider.follow([&](Visit& visit) {
+    if (visit.path == "/revoke") asked.count_down(), answer.wait();
+    return false;
+  });
+  core->session.sign_out({});
+  asked.wait();
+  std::stop_source caller;
+  const auto begin = [&](const core::Stop& stop) {
+    return core->workers.start([&, stop](const core::Stop&) {
+      core->session.identity(stop);
+      return provider.live();
+    });
+  };
+  const auto cancelled = begin(caller.get_token());
+  clock.await_waiter(7s);
+  caller.request_stop();
+  EXPECT_THROW(cancelled.wait({}), core::Cancelled);
+
+  const auto next = begin({});
+  clock.await_waiter(7s);
+  answer.count_down();
+  EXPECT_EQ(next.wait({}), 0u);
+}
+
 TEST_F(Session, ASignInThatCannotBeStoredChangesNothing) {
   start();
   sign_in(one);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <latch>
 #include <set>
 #include <tuple>
 
@@ -55,17 +56,20 @@ class AccountTest : public testing::Test {
     return asked;
   }
 
-  // Fills in the provider's form and goes where it leads.
+  // Fills in the provider's form, if there is one, and goes where it leads.
   std::string submit(const std::string& url, const std::string& form) {
     pages.push_back(url);
-    const net::Client browser(network, {});
-    const auto answer = browser.send({.method = "POST",
-                                      .url = url,
-                                      .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                                      .body = form},
-                                     {});
-    const std::string* callback = answer.headers.find("Location");
-    return callback ? *callback : "";
+    const auto visit = [&](const std::string& method) {
+      const net::Headers headers{{"Content-Type", "application/x-www-form-urlencoded"}, {"Cookie", cookie}};
+      const auto answer =
+          net::Client(network, {})
+              .send({.method = method, .url = url, .headers = headers, .body = method == "POST" ? form : ""}, {});
+      if (const std::string* own = answer.headers.find("Set-Cookie")) cookie = own->substr(0, own->find(';'));
+      const std::string* callback = answer.headers.find("Location");
+      return callback ? *callback : "";
+    };
+    const std::string callback = visit("GET");
+    return callback.empty() ? visit("POST") : callback;
   }
   auto fill_in(const std::string& form) {
     return [this, form](const std::string& url) { return submit(url, form); };
@@ -83,6 +87,7 @@ class AccountTest : public testing::Test {
   interface::CoreClient& library = *features.clients().core;
   fakes::FakeWebAuthenticator browser;
   std::vector<std::string> pages;
+  std::string cookie;  // of the provider, in the browser
   std::size_t known_requests = 0;
 };
 
@@ -230,6 +235,53 @@ TEST_F(AccountTest, AddsNoPasskeyToAnotherAccount) {
   EXPECT_EQ(core.accounts.current()->folder, folder);
   core.finish();
   EXPECT_EQ(std::ranges::count(asked(), "POST /identity/revoke"), 1);
+}
+
+TEST_F(AccountTest, TheNextReaderIsNotTheOneWhomTheBrowserKnows) {
+  browser.visit = fill_in("choice=social");
+  ASSERT_TRUE(result(account.signInWith(SocialProvider::google, browser)));
+  ASSERT_TRUE(result(library.signOut()));
+  ASSERT_TRUE(result(account.signInWith(SocialProvider::apple, browser)));
+  EXPECT_EQ(reader(), "apple.reader@example.org");
+}
+
+// To the provider all that one reader does in one browser is one sign-in.
+TEST_F(AccountTest, ASignInOutlivesTheGoodbyesOfOthersInTheSameBrowser) {
+  std::latch waits(1);
+  service.door = [&](local::Visit& visit, const auto& serve) {
+    if (visit.path == "/identity/revoke") waits.wait();
+    serve();
+  };
+  browser.visit = fill_in("choice=social");
+  ASSERT_TRUE(result(account.signInWith(SocialProvider::google, browser)));
+  ASSERT_TRUE(result(library.signOut()));
+  const auto goes_on = core.workers.start([&](const core::Stop&) {
+    try {
+      clock.await_waiter(7s);
+    } catch (const std::exception& nobody) { ADD_FAILURE() << nobody.what(); }
+    waits.count_down();
+  });
+  EXPECT_TRUE(result(account.signInWith(SocialProvider::google, browser)));
+  goes_on.wait({});
+  clock.advance(290s);
+  EXPECT_EQ(reader(), "google.reader@example.org");
+
+  for (int i = 0; i < 2; ++i) service.answer_next("GET", "/v1/me", [](support::Visit& visit) { visit.answer(503); });
+  EXPECT_FALSE(result(account.addPasskey(browser)));
+  core.session.finish();
+  clock.advance(290s);
+  EXPECT_EQ(reader(), "google.reader@example.org");
+}
+
+TEST_F(AccountTest, AClockThatTheProviderDoesNotTakeIsCalledWrong) {
+  sign_up("ada@example.org");
+  const support::ManualClock fast(clock.unix_ms() + 16'000);
+  support::MemoryStore nothing;
+  service::Core other{{service.url(), service.issuer(), folder / "other", false}, fast, nothing};
+  const features::Features others{other};
+  const auto failed = result(others.clients().account->signIn("ada@example.org", password));
+  EXPECT_EQ(failed.error().cause, core::Cause::wrong_clock) << failed.error().message;
+  other.finish();
 }
 
 TEST_F(AccountTest, ProposesTheCheapestPlanWithMoreRoom) {
