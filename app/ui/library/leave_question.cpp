@@ -15,14 +15,13 @@ void LeaveQuestion::answer(bool discards) {
 }
 
 void LeaveQuestion::leave(std::function<void(bool)> then) {
-  left_.clear();
+  if (!isLeaving()) left_.clear();
   askAgain(stays_, std::move(then));
 }
 
 void LeaveQuestion::askAgain(int stays, std::function<void(bool)> then) {
   if (stays != stays_) return then(false);
-  end(false);
-  leaving_ = std::move(then);
+  leaving_.push_back(std::move(then));
   goOn();
 }
 
@@ -33,7 +32,7 @@ void LeaveQuestion::stay() {
 }
 
 void LeaveQuestion::goOn() {
-  if (!leaving_) return;
+  if (leaving_.empty()) return;
   const Look* from = nullptr;
   const auto unsaved = changes_.read([&] {
     std::optional<Unsaved> found;
@@ -69,7 +68,7 @@ void LeaveQuestion::soon() {
 }
 
 void LeaveQuestion::end(bool mayLeave) {
-  if (const auto then = std::exchange(leaving_, {})) then(mayLeave);
+  for (const auto& then : std::exchange(leaving_, {})) then(mayLeave);
 }
 
 }  // namespace app

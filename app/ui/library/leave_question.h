@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "app/ui/library/model.h"
 
@@ -33,12 +34,13 @@ class LeaveQuestion final : public AccountModel {
 
   void addText(Look look) { texts_.push_back(std::move(look)); }
   const Look* addWork(Look look) { return &work_.emplace_back(std::move(look)); }
-  // After a sign-in that ended by itself, also while it asks, no form can be reached: texts wait for their reader.
+  // After a sign-in that ended by itself, also while it asks, no form can be reached: texts wait for their reader. All
+  // who want to leave meanwhile get the same answer.
   void leave(std::function<void(bool mayLeave)> then);
   // About what was typed since, while the rest was sent. `stays` is from before that.
   void askAgain(int stays, std::function<void(bool mayLeave)> then);
-  bool isLeaving() const { return bool(leaving_); }
-  bool waitsFor(const Look* work) const { return leaving_ && !left_.contains(work); }
+  bool isLeaving() const { return !leaving_.empty(); }
+  bool waitsFor(const Look* work) const { return isLeaving() && !left_.contains(work); }
   void stay();
   int stays() const { return stays_; }
   void keep() override { soon(); }
@@ -55,7 +57,8 @@ class LeaveQuestion final : public AccountModel {
 
   LibraryModel& library_;
   std::deque<Look> texts_, work_;
-  std::function<void(bool)> leaving_, then_;
+  std::vector<std::function<void(bool)>> leaving_;
+  std::function<void(bool)> then_;
   int stays_ = 0;  // how often somebody did, though the rest is still being sent
   const Look* asked_ = nullptr;
   std::set<const Look*> left_;  // that the reader doesn't wait for

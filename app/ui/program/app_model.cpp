@@ -64,6 +64,7 @@ void AppModel::signedIn() {
   if (!library.peek() || !who || library.peek()->account.id.peek() != who) {
     if (const auto& before = library.peek(); before && before->account.id.peek())
       left_files_[*before->account.id.peek()] = before->imports.left();
+    endLeaving(false);  // the reader before
     replaceLibrary(newLibrary());
     freeEnded();  // before anything of theirs can go out in this reader's name
   }
@@ -108,18 +109,42 @@ static void goOn(LibraryModel& library) {
 }
 
 void AppModel::signOut() {
-  if (!library.peek()) return;
-  library.peek()->leave([this, leaving = library.peek().get()](bool mayLeave) {
-    if (library.peek().get() == leaving) mayLeave ? leave() : goOn(*leaving);
-  });
+  if (library.peek()) leave(true, {});
 }
 
-void AppModel::leave() {
+void AppModel::quit(std::function<void(bool)> then) { leave(false, std::move(then)); }
+
+void AppModel::leave(bool signsOut, std::function<void(bool)> then) {
+  const bool isFirst = !leaving_;
+  if (isFirst) leaving_ = std::make_shared<Leaving>();
+  leaving_->signsOut |= signsOut;
+  if (then) leaving_->waiting.push_back(std::move(then));
+  const auto now = library.peek();
+  if (!isFirst) {
+    if (now) now->keep();  // what was typed since; LeaveQuestion looks again
+    if (isAsking() && comeForward) comeForward();
+    return;
+  }
+  const auto end = [this, leaving = leaving_](bool mayLeave) {
+    if (leaving != leaving_) return;  // the reader has stayed
+    if (mayLeave && clients.live) clients.live->stop();
+    mayLeave && leaving->signsOut ? forgetReader() : endLeaving(mayLeave);
+  };
+  now ? now->leave(end) : end(true);
+}
+
+void AppModel::endLeaving(bool hasLeft) {
+  const auto leaving = std::exchange(leaving_, {});
+  if (!leaving) return;
+  if (!hasLeft && library.peek()) goOn(*library.peek());
+  for (const auto& then : leaving->waiting) then(hasLeft);
+}
+
+void AppModel::forgetReader() {
   phase = Phase::signedOut;
   lastError = std::nullopt;
   replaceLibrary(nullptr);
   surroundings.preferences.set("account.email", "");
-  if (clients.live) clients.live->stop();
   if (auth) {
     auth->show(AuthModel::Screen::welcome);
     auth->displayName = "";  // the next reader may be another
@@ -127,12 +152,10 @@ void AppModel::leave() {
     auth->acceptedTerms = false;
     auth->busy = true;  // or the next reader is signed out
   }
-  is_signing_out_ = true;
   job_.run(clients.core->signOut(), [this](const core::Result<void>& done) {
-    is_signing_out_ = false;
     if (auth) auth->busy = false;
     if (!done) presentError(done.error());
-    if (const auto quit = std::exchange(quitting_, {})) quit(true);
+    endLeaving(true);
   });
 }
 
@@ -151,29 +174,19 @@ void AppModel::freeEnded() {
   if (!ended_.empty()) freeing_.start(20ms, [this] { freeEnded(); });
 }
 
-void AppModel::quit(std::function<void(bool)> then) {
-  const auto answer = [this, once = std::make_shared<decltype(then)>(std::move(then))](bool mayLeave) {
-    if (is_signing_out_) return;  // its end answers; cut short, it could leave the reader signed in
-    const auto tell = std::exchange(*once, {});
-    if (!tell) return;
-    quitting_ = {};
-    if (mayLeave && clients.live) clients.live->stop();
-    if (!mayLeave && library.peek()) goOn(*library.peek());
-    tell(mayLeave);
-  };
-  quitting_ = answer;
-  if (!library.peek()) return answer(true);
-  library.peek()->leave(answer);
-}
-
 void AppModel::stay() {
-  if (!quitting_ || is_signing_out_) return;
-  std::exchange(quitting_, {})(false);
+  if (!leaving_) return;
+  if (leaving_->signsOut) {  // which is meant all the same
+    for (const auto& then : std::exchange(leaving_->waiting, {})) then(false);
+    return;
+  }
+  endLeaving(false);
   if (library.peek()) library.peek()->get<LeaveQuestion>().stay();
 }
 
 void AppModel::save(std::function<void(bool)> then) {
   const auto now = library.peek();
+  if (leaving_) return leave(false, std::move(then));
   if (!now) return then(true);
   now->save([&now = *now, then = std::move(then)](bool saved) {
     goOn(now);

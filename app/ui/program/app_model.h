@@ -51,7 +51,14 @@ class AppModel {
  private:
   std::shared_ptr<LibraryModel> newLibrary();
   void start(LibraryModel&);
-  void leave();
+  // Whoever signs out and quits goes one way and gets one answer: the program's end could leave them signed in.
+  struct Leaving {
+    bool signsOut = false;
+    std::vector<std::function<void(bool)>> waiting{};
+  };
+  void leave(bool signsOut, std::function<void(bool)> then);
+  void endLeaving(bool hasLeft);
+  void forgetReader();
   void endSignIn();
   void replaceLibrary(std::shared_ptr<LibraryModel>);
   void freeEnded();
@@ -59,8 +66,7 @@ class AppModel {
   std::vector<std::string> early_files_, early_links_;
   std::map<core::Id, std::vector<std::string>> left_files_;  // of readers who may come back
   std::vector<std::shared_ptr<LibraryModel>> ended_;         // until no view shows them
-  std::function<void(bool)> quitting_;                       // answers a quit that a sign-out has overtaken
-  bool is_signing_out_ = false;                              // in the core
+  std::shared_ptr<Leaving> leaving_;                         // null while nobody is
   bool knows_clock_ = false;                                 // the reader, that it is wrong
   core::Feed<core::CoreError>::Listening sign_in_end_;
   Timer freeing_;

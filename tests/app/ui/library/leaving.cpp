@@ -249,6 +249,35 @@ TEST_F(Leaving, WhoSignsOutAndThenQuitsIsSignedOut) {
   EXPECT_FALSE(fakes.core.is_signed_in);
 }
 
+TEST_F(Leaving, WhoSignsOutAndQuitsIsAskedOnceForBoth) {
+  for (const char* const answer : {"Keep Editing", "Discard Changes"}) {
+    texts().front().write(), rest();
+    root.signOut(), rest();
+    std::optional<bool> mayQuit;
+    root.quit([&](bool may) { mayQuit = may; }), rest();
+    ASSERT_TRUE(window.hasSheet());
+    EXPECT_EQ(mayQuit, std::nullopt);
+    window.sheet().press(answer), rest();
+    const bool leaves = answer == std::string_view("Discard Changes");
+    EXPECT_EQ(mayQuit, leaves);
+    EXPECT_EQ(fakes.core.is_signed_in, !leaves);
+  }
+}
+
+TEST_F(Leaving, ASignOutIsMeantThoughItComesAfterAQuitOrTheProgramIsStartedAgain) {
+  fakes.core.pending.queued = 1;
+  fakes.library.hold("backgroundSync");
+  std::optional<bool> mayQuit;
+  root.quit([&](bool may) { mayQuit = may; }), rest();
+  root.signOut(), rest();
+  root.stay();
+  EXPECT_EQ(mayQuit, false);
+  root.quit([&](bool may) { mayQuit = may; }), rest();
+  fakes.library.release("backgroundSync");
+  loop.until([&] { return mayQuit == true; });
+  EXPECT_FALSE(fakes.core.is_signed_in);
+}
+
 TEST_F(Leaving, WhoStaysAndThenQuitsIsNotMeantByTheFirstQuit) {
   fakes.core.pending.queued = 1;
   fakes.library.hold("backgroundSync");
