@@ -126,7 +126,8 @@ Catalog::Catalog(Routes& routes, State& state, Live& live) : state_(state), live
   routes.add("GET /v1/catalog/works/{id}/buy",
              [=](Request& request) { return buy_links(work_row(request), request.query["country"]); });
   routes.add("GET /v1/catalog/covers/{id}", [this](Request& request) {
-    const sample::Work& row = find(state_.catalog().works, request.id(), &sample::Work::cover);
+    const auto called = state_.rephrases ? &sample::Work::id : &sample::Work::cover;
+    const sample::Work& row = find(state_.catalog().works, request.id(), called);
     picture(request, row.traits, sample::cover, row.title);
   });
   routes.add("GET /v1/catalog/series/{id}", [this](Request& request) { return series(request); });

@@ -36,6 +36,7 @@ void Live::stream(Visit& visit, const core::Id& reader) {
     else
       start += sent(number, "reset", "");
   }
+  if (state_.rephrases) start += "event: of_later\ndata: {}\n\n";
   visit.write(start);
 
   for (;;) {

@@ -9,6 +9,7 @@
 #include "core/base/ids.h"
 #include "local/answers.h"
 #include "local/http_server.h"
+#include "local/rephrase.h"
 #include "local/state.h"
 
 namespace local {
@@ -78,7 +79,9 @@ class Routes {
     if constexpr (std::is_void_v<std::invoke_result_t<Handler, Request&>>)
       return handler;
     else
-      return [handler](Request& request) { local::answer(request.visit, handler(request)); };
+      return [handler](Request& request) {
+        answer_json(request.visit, encoded(request.state, handler(request)), 200, {});
+      };
   }
   void insert(std::string_view route, bool needs_reader, Answer answer);
 

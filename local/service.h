@@ -57,6 +57,10 @@ class LocalService {
   // Sees each request first, and lets the service `serve` it or not. Set it while nobody asks.
   std::function<void(Visit&, const std::function<void()>& serve)> door;
 
+  // From now on it answers as another service might that was written anew. QVL_REPHRASE=1 begins so everywhere: in
+  // script/run, the tour and all tests.
+  void rephrase() { state_.rephrases = true; }
+
   // To everybody who listens as this reader: the name and the JSON of an event.
   void emit(std::string_view email, std::string_view event, std::string_view data);
 

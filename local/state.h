@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
 #include <stop_token>
 
@@ -23,6 +24,7 @@ struct State {
 
   const core::Clock& clock;
   std::atomic<bool> has_sample_world = false;
+  std::atomic<bool> rephrases = std::getenv("QVL_REPHRASE") != nullptr;  // see rephrase.h
   core::Guarded<core::Database> database;  // locked for a moment, never while a request's body is read
   std::stop_source end;                    // asked to stop when the service goes: every wait must end then
 };

@@ -5,7 +5,7 @@
 namespace local {
 
 void add_updates(Routes& routes, State&) {
-  routes.add_for_anybody("GET /updates.json", [](Request&) {
+  routes.add_for_anybody("GET /updates.json", [](Request&) -> json::Value {
     return json::Value::Object{{"version", core::program_version}, {"page", "https://example.org/quarrendel"}};
   });
 }

@@ -84,7 +84,11 @@ void carry_out_deletions(const Community& community) {
 
 void add_account_data(Routes& routes) {
   add(routes, "GET /me/export", archive);
-  add(routes, "GET /me/deletion", deletion);
+  add(routes, "GET /me/deletion", [](Asked& asked) {
+    const model::AccountDeletion now = deletion(asked);
+    if (asked.request.state.rephrases && now.state == model::AccountState::active) throw not_found("none is asked for");
+    return now;
+  });
   add(routes, "POST /me/deletion", [](Asked& asked) {
     asked.database.run("INSERT OR IGNORE INTO deletions VALUES (?, ?)", asked.viewer.text(), asked.now_ms / 1000);
     return deletion(asked);

@@ -54,7 +54,7 @@ void add(Routes& routes, std::string_view route, Handler handler, Profile profil
     if constexpr (std::is_void_v<std::invoke_result_t<Handler, Asked&>>)
       return handler(asked), "";
     else
-      return json::encode(handler(asked));
+      return encoded(asked.request.state, handler(asked));
   });
 }
 

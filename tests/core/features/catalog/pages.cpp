@@ -253,6 +253,18 @@ TEST_F(CatalogPages, OnlyAPictureThatCanBeShownIsStored) {
   }
 }
 
+TEST_F(CatalogPages, ACoverIsAskedForByTheIdThatServedLast) {
+  const std::string covers = "/v1/catalog/covers/";
+  for (const auto& [by_work, requests] : {std::pair{false, 1}, {true, 2}, {true, 1}, {false, 2}, {false, 1}}) {
+    const Id work = Id::random(), cover = Id::random();
+    give("/v1/catalog/works/" + work.text(), model::Work{.id = work, .cover = {{cover}}});
+    answer(covers + (by_work ? work : cover).text(), 200, plain_png(2, 3, 0, "x"));
+    const long before = asked(covers);
+    EXPECT_TRUE(get(clients.covers->fetchWorkCover(work, CoverSize::cover)));
+    EXPECT_EQ(asked(covers) - before, requests);
+  }
+}
+
 TEST_F(CatalogPages, AMissingPortraitIsAskedForOnceAndALateOneIsNotTheNextReaders) {
   answer(author_path + "/photo", 404);
   EXPECT_FALSE(get(pages.fetchAuthorPhoto(id)));
