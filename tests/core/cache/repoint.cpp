@@ -60,7 +60,8 @@ TEST(Repoint, AHighlightThatWasLengthenedOnTheReaderStaysOneWithAllThatItSays) {
   } cases[] = {{"So it|", "So it goes|", "So it goes", ""},
                {"So it goes|", "So it|", "So it goes", ""},
                {"So it goes|", "So it goes|N", "So it goes", "N"},
-               {"So it|N, and more", "So it goes|N", "So it goes", "N, and more"}};
+               {"So it|N, and more", "So it goes|N", "So it goes", "N, and more"},
+               {"So it|Edited since", "So it goes|N", "So it goes", "Edited since\n\nN"}};
   for (const auto& [there, here, text, note] : cases) {
     Library library;
     cache::Cache& cache = library.cache;
