@@ -11,7 +11,7 @@ struct Question {
     sizes,    // of all pages, as `PageSize`; none: the file can't be opened
     picture,  // into the shared memory, which is file 3: 4 bytes a pixel, blue first
     text,     // UTF-8
-    letters   // `Letter`s behind the text and its length, a `std::uint32_t`
+    letters   // a `TextHead`, the text, and a `Letter` for each that takes room
   } kind;
   std::uint32_t page, width, height;
 };
@@ -25,9 +25,13 @@ constexpr std::uint32_t too_costly = 0xFFFFFFFF;  // the last word of a process 
 struct PageSize {
   float width, height;  // in points
 };
+struct TextHead {
+  std::uint32_t size;      // of the text
+  std::uint32_t is_shown;  // its letters are told where the page shows them; 0: where they stand on the sheet
+};
 struct Letter {
   std::uint32_t start, end;        // in the text, in UTF-16 units
-  float left, top, width, height;  // as the library counts: `top` downwards from the height of the page that is shown
+  float left, top, width, height;  // in points; `top` downwards from the height of the page that is shown
 };
 
 }  // namespace pdf

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <QBuffer>
 #include <QCoreApplication>
 #include <QFile>
 #include <QPainter>
@@ -80,6 +81,35 @@ QChar combining(QChar letter) {
   return at == alone.npos ? QChar() : QChar(above[at]);
 }
 
+// Older libraries tell where letters stand on the uncropped sheet, as if the page was not turned; newer ones, where the
+// page shows them. A letter on a cropped page tells which one this is.
+bool tells_shown_places() {
+  QByteArray file = R"(%PDF-1.4
+    1 0 obj <</Pages 2 0 R>> endobj
+    2 0 obj <</Count 1 /Kids [3 0 R]>> endobj
+    3 0 obj <</MediaBox [0 0 200 100] /CropBox [100 0 200 100] /Contents 4 0 R /Resources <</Font <</F 5 0 R>>>>>> endobj
+    4 0 obj <</Length 32>> stream
+BT /F 10 Tf 120 10 Td (A) Tj ET
+endstream endobj
+    5 0 obj <</Subtype /Type3 /Encoding <</Differences [65 /A]>> /CharProcs <</A 6 0 R>>>> endobj
+    6 0 obj <</Length 20>> stream
+1 0 d0 0 0 1 1 re f
+endstream endobj
+    trailer <</Root 1 0 R>>)";
+  QBuffer bytes(&file);
+  bytes.open(QIODevice::ReadOnly);
+  QPdfDocument page;
+  page.load(&bytes);
+  return page.getAllText(0).boundingRectangle().x() < 100;
+}
+
+// A box as the library tells it. Newer ones count in whole points, so a hyphen may have no height, and on turned pages
+// give negative sizes.
+QRectF box_from(QRectF told) {
+  told = told.normalized();
+  return told.isNull() ? told : QRectF(told.topLeft(), told.size().expandedTo({0.5, 0.5}));
+}
+
 // The text of a page as the library has it, and where its letters are.
 class Text {
  public:
@@ -110,7 +140,7 @@ class Text {
       if (std::size_t(found.size()) != count) continue;
       for (std::size_t i = 0; i < count; ++i)
         for (const QRectF& box : found[qsizetype(i)].rectangles())
-          boxes_[std::size_t(alike[letter][i])] |= box.normalized();
+          boxes_[std::size_t(alike[letter][i])] |= box_from(box);
     }
     for (qsizetype start = 0, end = 0; start < text_.size(); start = end + 1) {
       end = text_.indexOf('\n', start);
@@ -201,7 +231,7 @@ class Text {
 
   QRectF box_of(qsizetype at) const {
     const QPdfSelection found = document_.getSelectionAtIndex(page_, int(at), int(length(at)));
-    return found.text() == text_.mid(at, length(at)) ? found.boundingRectangle().normalized() : QRectF();
+    return found.text() == text_.mid(at, length(at)) ? box_from(found.boundingRectangle()) : QRectF();
   }
 
   // Letters of a line that were not searched for: the outer ones are asked for, those between share the room.
@@ -292,7 +322,8 @@ QByteArray answer_to(const pdf::Question& asked, QPdfDocument& document, uchar* 
       found.set_accents();
       std::vector<pdf::Letter> letters;
       const QByteArray text = found.plain(&letters);
-      return bytes_of(std::vector{std::uint32_t(text.size())}) + text + bytes_of(letters);
+      static const bool is_shown = tells_shown_places();
+      return bytes_of(std::vector{pdf::TextHead{std::uint32_t(text.size()), is_shown}}) + text + bytes_of(letters);
     }
   }
   return {};

@@ -100,6 +100,7 @@ class Pages final : public app::PdfPages {
   struct Text {
     QString text;
     std::vector<pdf::Letter> letters;
+    bool is_shown = false;  // see `pdf::TextHead`
   };
 
   bool needs_drawing(std::uint32_t page) const {
@@ -177,14 +178,15 @@ class Pages final : public app::PdfPages {
 
   void read_letters(std::uint32_t page) {
     being_read_ = page;
-    const auto keep_text = [=, this](const QString& text) { texts_near_[page] = {text, {}}; };
+    const auto keep_text = [=, this](const QString& text) { texts_near_[page] = {text, {}, {}}; };
     if (isTooCostly(page) || unreadable_.contains(page)) return read_text(page, keep_text);
     reader_.ask({pdf::Question::letters, page}, [=, this](const std::optional<std::string>& bytes) {
-      if (!bytes || bytes->size() < sizeof(std::uint32_t)) return read_text(page, keep_text);  // which costs less
-      std::uint32_t size = 0;
-      std::memcpy(&size, bytes->data(), sizeof size);
-      const std::size_t start = std::min(bytes->size(), sizeof size + size);
-      Text found{QString::fromUtf8(bytes->data() + sizeof size, qsizetype(start - sizeof size)), {}};
+      pdf::TextHead head;
+      if (!bytes || bytes->size() < sizeof head) return read_text(page, keep_text);  // which costs less
+      std::memcpy(&head, bytes->data(), sizeof head);
+      const std::size_t start = std::min(bytes->size(), sizeof head + head.size);
+      Text found{
+          QString::fromUtf8(bytes->data() + sizeof head, qsizetype(start - sizeof head)), {}, head.is_shown != 0};
       found.letters.resize((bytes->size() - start) / sizeof(pdf::Letter));
       if (!found.letters.empty())
         std::memcpy(found.letters.data(), bytes->data() + start, found.letters.size() * sizeof(pdf::Letter));
@@ -193,11 +195,10 @@ class Pages final : public app::PdfPages {
     });
   }
 
-  // The library of Qt 6.4 measures boxes upwards from the corner of the uncropped sheet, as if the page was not turned,
-  // and takes them from the height that the page is shown with. Newer ones tell them as the page is shown.
+  // Places on the sheet are measured upwards from its corner, and taken from the height that the page is shown with.
   app::PdfText placed(const Text& found, const Asked& asked) const {
     QTransform shown;
-    if (const auto& m = asked.matrix; m && QT_VERSION < QT_VERSION_CHECK(6, 5, 0))
+    if (const auto& m = asked.matrix; m && !found.is_shown)
       shown = QTransform(1, 0, 0, -1, 0, size(asked.page).h) * QTransform(m->a, m->b, m->c, m->d, m->e, m->f);
     app::PdfText text{found.text.toStdString(), {}};
     for (const pdf::Letter& letter : found.letters) {

@@ -223,6 +223,11 @@ TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
   }
 }
 
+TEST_F(PdfFile, EachSignOfSmallPrintHasARoom) {
+  const auto pages = open(pages_of({"BT /F 6 Tf 20 100.2 Td (End. a-b, il|l) Tj ET"}));
+  EXPECT_EQ(letters(*pages, 0).letters.size(), 12u);
+}
+
 // What is selected with the mouse is painted where its letters are, on cropped and turned pages too.
 TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
   std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "",
@@ -259,6 +264,9 @@ TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
       marked |= QRectF(letter.box.x, letter.box.y, letter.box.w, letter.box.h);
     EXPECT_TRUE(marked.adjusted(-2, -2, 2, 2).contains(ink)) << marked.x() << ' ' << marked.y();
     EXPECT_TRUE(QRectF(ink).adjusted(-4, -4, 4, 4).contains(marked)) << marked.x() << ' ' << marked.y();
+    const app::PageText text(found);
+    EXPECT_EQ(text.part(text.between({1.0 * ink.left(), 1.0 * ink.top()}, {1.0 * ink.right(), 1.0 * ink.bottom()})),
+              "HHHH");
   }
 }
 
