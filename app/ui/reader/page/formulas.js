@@ -17,13 +17,13 @@ const formulas = (() => {
   const shrunk = [90, 80, 70, 60, 50, 40, 30];  // percent
   const sheet = (spaces, counts) => `
     @namespace url(${namespace});
-    /* As if the engine knew nothing of them: newer ones than that of Qt 6.4 set them half, and ours the other half. It
-       also hides all that a tool has annotated. */
+    /* Engines differ in what they do with formulas: hide what a tool has annotated, or set them by half. So all begin
+       as plain text. */
     :where(*) { display: inline; font-size: inherit; line-height: inherit; text-transform: none; }
     /* White space between the elements means nothing. */
     * { word-spacing: -0.25em; }
-    math { font-family: serif; font-style: normal; text-indent: 0; direction: ltr; unicode-bidi: isolate;
-      overflow-wrap: normal; hyphens: none; }
+    math { font-family: serif, "Noto Sans Math"; font-style: normal; text-indent: 0; direction: ltr;
+      unicode-bidi: isolate; overflow-wrap: normal; hyphens: none; }
     math::after { content: "\\2060"; }  /* or the blank that follows would merge with the last one within */
     math[display=block] { display: block; margin-block: 0.6em; text-align: center; }
     mtext, ms { word-spacing: normal; }
@@ -33,7 +33,7 @@ const formulas = (() => {
     [qvl=word] { padding-inline: 0.1em; }
     [qvl=between] { padding-inline: 0.25em; }
     [qvl=comma] { padding-inline-end: 0.25em; }
-    [qvl=large] { font-size: 140%; line-height: 1; padding-inline: 0.1em; }
+    [qvl=large] { font-size: 140%; line-height: 1.2; padding-inline: 0.1em; }
     annotation, annotation-xml, maction > :not(:first-child), [qvl=drawn] { display: none; }
     mphantom { visibility: hidden; }
     menclose { border: 1px solid; padding: 0.1em; }
@@ -93,14 +93,15 @@ const formulas = (() => {
     math[qvl=block] { display: block; }
     math[qvl=block]::after { content: none; }
     mtr, mlabeledtr { display: table-row; }
-    mtd { display: table-cell; padding: 0.1em 0.35em; text-align: center; vertical-align: baseline; }
+    /* Some engines make a box of what is in a cell, and move it only so. */
+    mtd { display: table-cell; padding: 0.1em 0.35em; text-align: -webkit-center; vertical-align: baseline; }
     [qvl=block] > mtable > * > mtd { padding-inline: 0.1em; }
     /* Only the cells of HTML can span columns of a table, and of rows that move on to the next page the engine tells
        wrong places. So a table with such cells, or one that can be broken, is a grid. */
     mtable[qvl-columns] { display: inline-grid; align-items: baseline; justify-content: center; }
     [qvl=block] > mtable[qvl-columns] { display: grid; width: fit-content; }
     [qvl-columns] > * { display: contents; }
-    @supports (grid-template-columns: subgrid) {  /* engines that know it show no contents of formulas so */
+    @supports (grid-template-columns: subgrid) {  /* engines that know it show no elements of formulas as contents */
       [qvl-columns] > * { display: grid; grid-column: 1 / -1; grid-template-columns: subgrid; align-items: inherit; }
     }
     [qvl-columns] > * > mtd { break-inside: avoid; }
@@ -109,7 +110,8 @@ const formulas = (() => {
       [qvl-span="${n}"] { grid-column-end: span ${n}; }`).join(" ")}
     mtd:empty { padding: 0 !important; }
     ${["left", "right"].map((side) => `[columnalign=${side}] > * > mtd:not([columnalign]),
-      [columnalign=${side}] > mtd:not([columnalign]), mtd[columnalign=${side}] { text-align: ${side}; }`).join(" ")}
+      [columnalign=${side}] > mtd:not([columnalign]), mtd[columnalign=${side}] {
+        text-align: -webkit-${side}; }`).join(" ")}
 
     [qvl-before]::before { content: attr(qvl-before); font-style: normal; }
     [qvl-after]::after { content: attr(qvl-after); }

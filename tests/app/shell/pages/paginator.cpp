@@ -167,7 +167,7 @@ TEST_F(Paginator, VerticalTextMayBeThatOfAnElementAroundIt) {
 
 TEST_F(Paginator, FormulasHaveTheirShape) {
   static constexpr struct {
-    const char *formula, *holds;  // a and b: the boxes of the elements with these ids
+    const char *formula, *holds;  // a, b and c: the boxes of the elements with these ids
   } cases[] = {
       {"<msup><mi id='a'>C</mi> <mn id='b'>5</mn></msup>", "b.bottom < a.bottom - 4 && Math.abs(b.left - a.right) < 2"},
       {"<msub><mi id='a'>x</mi><mn id='b'>1</mn></msub>", "b.top > a.top + 4 && b.height < a.height"},
@@ -190,6 +190,9 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
        "a.top === b.top && b.right < innerWidth"},
       {"<mtable><mtr><mtd>1</mtd><mtd id='a'>2</mtd></mtr><mtr><mtd id='b' columnspan='2'>and so</mtd></mtr></mtable>",
        "a.bottom <= b.top && b.left < a.left && Math.abs(a.right - b.right) < 1"},
+      {"<mo>[</mo><mtable><mtr><mtd><mn id='a'>1</mn></mtd><mtd><mi id='c'>x</mi></mtd></mtr><mtr><mtd><mn "
+       "id='b'>-300</mn></mtd><mtd>2</mtd></mtr></mtable><mo>]</mo>",
+       "a.bottom <= b.top && Math.abs(a.left + a.right - b.left - b.right) < 2 && c.top === a.top && c.left > b.right"},
       {"<semantics><mrow><mi id='a'>x</mi></mrow><annotation id='b'>x</annotation></semantics>", "a.width > b.width"},
       {"<mmultiscripts><mi id='a'>C</mi><mprescripts/><none/><mn id='b'>14</mn></mmultiscripts>",
        "b.right <= a.left + 1 && b.bottom < a.bottom - 4"},
@@ -198,7 +201,7 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
     write("<p>So <math xmlns='http://www.w3.org/1998/Math/MathML'>" + std::string(formula) + "</math></p>");
     show("chapter");
     page->run(
-        "[a, b] = ['a', 'b'].map((id) => document.getElementById(id)?.getBoundingClientRect());"
+        "[a, b, c] = ['a', 'b', 'c'].map((id) => document.getElementById(id)?.getBoundingClientRect());"
         "drawn = (id, part) => getComputedStyle(document.getElementById(id), part)");
     EXPECT_EQ(ask(holds), "true") << formula << ask("[a, b]");
   }
