@@ -3,10 +3,11 @@ const look = (() => {
   // The reader's text size is that of the root. What a book sets in fixed units becomes a part of it, to follow it too.
   let rem = 1;  // of the usual one, without the reader's size
 
-  // The engine of Qt 6.4 draws marked letters twice, which makes them bold unless the second ones are transparent. Newer
-  // ones draw them once.
-  const twice = navigator.userAgent.includes("Chrome/102.") ? "color: transparent;" : "";
-  const highlight = (name, look) => `::highlight(qvl-hl-${name}) { ${twice} ${look}; }`;
+  // Engines that begin the look of a mark with that of its element also draw marked letters twice, which makes them bold
+  // unless the second ones are transparent. Others draw them once.
+  const displayOf = (part) => getComputedStyle(root, part).display;
+  const areTwice = displayOf("::highlight(any)") === displayOf();
+  const highlight = (name, look) => `::highlight(qvl-hl-${name}) { ${areTwice ? "color: transparent;" : ""} ${look}; }`;
 
   return {
     get rem() { return rem; },

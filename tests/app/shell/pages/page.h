@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QImage>
+#include <QScreen>
 #include <QWidget>
 
 #include "app/shell/web_page.h"
@@ -119,6 +121,8 @@ struct WebPage : testing::Test {
     return next("position");
   }
   std::vector<json::Value> heard;
+
+  QImage seen() { return window.screen()->grabWindow(window.winId()).toImage(); }
 
   std::string ask(const std::string& command) {
     std::optional<std::string> answer;

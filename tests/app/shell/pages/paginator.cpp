@@ -2,8 +2,6 @@
 #include <QDirIterator>
 #include <QKeyEvent>
 #include <QMimeData>
-#include <QScreen>
-#include <QTimer>
 #include <random>
 
 #include "core/features/reader/anchor.h"
@@ -214,33 +212,38 @@ TEST_F(Paginator, SignsOfRootsAndFencesStandInTheirFormula) {
     show("chapter", "{mx: 28, my: 40}");
     int margin = 0, words = 0;  // dark pixels
     until([&] {
-      const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+      const QImage now = seen();
       for (int y = 0; y < 80; ++y)
-        for (int x = 0; x < 200; ++x) (y < 52 || x < 44 ? margin : words) += seen.pixelColor(x, y).lightness() < 128;
-      QTimer::singleShot(20, &window, [] {});
+        for (int x = 0; x < 200; ++x) (y < 52 || x < 44 ? margin : words) += now.pixelColor(x, y).lightness() < 128;
       return words > 0;
     });
     EXPECT_EQ(margin, 0) << part;
   }
 }
 
-TEST_F(Paginator, MarkedWordsCanBeRead) {
-  write("<p>Words</p>");
-  show("chapter", "{hl: {red: '#ff0000'}}");
-  page->run("qvl.paint([{id: 'a', start: 0, end: 5, colour: 'red'}])");
-  int marked = 0, letters = 0;  // pixels
-  until([&] {
-    marked = letters = 0;
-    const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
-    QTimer::singleShot(20, &window, [] {});
-    for (int y = 0; y < 100; ++y)
-      for (int x = 0; x < 200; ++x) {
-        const QColor colour = seen.pixelColor(x, y);
-        (colour == Qt::red ? marked : letters) += colour == Qt::red || colour.lightness() < 60;
-      }
-    return marked > 0;
-  });
-  EXPECT_GT(letters, 0);
+TEST_F(Paginator, AMarkChangesNoLetter) {
+  const std::string line = "<p>Words, <i>slanted</i> and <a href='#x'>linked</a></p>";
+  write(line + line + "<p>Words</p>");
+  const std::pair<std::string, std::string> themes[] = {
+      {"#ffffff", ""}, {"#000000", "bg: '#000000', fg: '#ffffff', link: '#8080ff', themed: true, dark: true, "}};
+  for (const auto& [paper, look] : themes) {
+    SCOPED_TRACE(paper);
+    show("chapter", "{" + look + "hl: {red: '#ff0000', blue: '" + paper + "'}}");
+    page->run("qvl.paint([{id: '', start: 25, end: 50, colour: 'blue'}, {id: '', start: 50, end: 55, colour: 'red'}])");
+    const auto top = [&](int i) {
+      return std::stoi(ask("document.querySelectorAll('p')[" + std::to_string(i) + "].getBoundingClientRect().top"));
+    };
+    const int first = top(0), second = top(1), third = top(2);
+    QImage now;
+    until([&] {
+      now = seen();
+      return now.pixelColor(0, 0) == QColor(paper.c_str()) && now.pixelColor(60, third + 2) == Qt::red;
+    });
+    int changed = 0;  // pixels of the second line, which is marked in the colour of the page
+    for (int y = 0; y < 24; ++y)
+      for (int x = 0; x < 600; ++x) changed += now.pixel(x, first + y) != now.pixel(x, second + y);
+    EXPECT_LT(changed, 5);  // a mark may end in the last pixel of a letter or line
+  }
 }
 
 TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
@@ -250,10 +253,9 @@ TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
   show("chapter", "{hl: {red: '#ff0000'}}");
   page->run("qvl.paint([{id: 'a', start: 0, end: 10, colour: 'red', note: true}])");
   until([&] {
-    const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
-    QTimer::singleShot(20, &window, [] {});
-    for (int y = 0; y < seen.height(); ++y)
-      if (seen.pixelColor(100, y) == Qt::red) return true;
+    const QImage now = seen();
+    for (int y = 0; y < now.height(); ++y)
+      if (now.pixelColor(100, y) == Qt::red) return true;
     return false;
   });
   EXPECT_EQ(ask("qvl.text()"), "\"Sous le vent\"");
@@ -319,9 +321,8 @@ TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {
               "[145,40,410,820]");
     EXPECT_EQ(ask("qvl.text().length < 20"), "true");
     until([&] {
-      const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
-      QTimer::singleShot(20, &window, [] {});
-      return seen.pixelColor(350, 600) == Qt::white && seen.pixelColor(100, 600) == Qt::black;
+      const QImage now = seen();
+      return now.pixelColor(350, 600) == Qt::white && now.pixelColor(100, 600) == Qt::black;
     });
   }
 }
@@ -873,14 +874,13 @@ TEST_F(Paginator, MarkedLettersKeepTheirColour) {
     int blue = 0, black = 0;
     until([&] {
       blue = black = 0;
-      const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+      const QImage now = seen();
       for (int y = 0; y < 200; ++y)
-        for (int x = 0; x < seen.width(); ++x) {
-          const QColor pixel = seen.pixelColor(x, y);
+        for (int x = 0; x < now.width(); ++x) {
+          const QColor pixel = now.pixelColor(x, y);
           blue += pixel.blue() > 200 && pixel.red() < 150;
           black += pixel.red() < 40 && pixel.blue() < 40;
         }
-      QTimer::singleShot(20, &window, [] {});
       return blue > 1000;
     });
     EXPECT_EQ(black, 0);
