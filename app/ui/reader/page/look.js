@@ -19,12 +19,14 @@ const look = (() => {
     },
 
     marks: () => {
-      const {fg, link, hl} = options;
+      const {fg, link, hl} = options, isVertical = pages.mode !== "horizontal-tb";
+      // Beside vertical text, the engine draws the line at a wrong place or not at all.
+      const note = isVertical ? `background-color: ${fg}30` : `text-decoration: underline dotted ${fg} 1.5px`;
       return `
         ::selection { background: ${link}40; }
         [qvl-quoting] rt { visibility: hidden !important; }
         ${Object.entries(hl).map(([name, colour]) => highlight(name, `background-color: ${colour}`)).join(" ")}
-        ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}
+        ${highlight("note", note)}
         svg ${highlight("note", "text-decoration: none")}  /* a line below the text of a drawing crashes the engine */`;
     },
 

@@ -261,6 +261,21 @@ TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
   EXPECT_EQ(ask("qvl.text()"), "\"Sous le vent\"");
 }
 
+TEST_F(Paginator, AMarkWithANoteShowsInVerticalText) {
+  book->files["chapter"] = {Author::document("<p>山路を登り</p><p>山路を登り</p>", directions[2]),
+                            "application/xhtml+xml"};
+  show("chapter", "{fg: '#000000', hl: {red: '#ff0000'}}");
+  page->run(
+      "qvl.paint([{id: '', start: 0, end: 5, colour: 'red'}, {id: '', start: 5, end: 10, colour: 'red', note: true}])");
+  const auto left = [&](int i) {
+    return std::stoi(ask("document.querySelectorAll('p')[" + std::to_string(i) + "].getBoundingClientRect().left"));
+  };
+  const int first = left(0), second = left(1);
+  QImage now;
+  until([&] { return (now = seen()).pixelColor(first + 2, 60) == Qt::red; });
+  EXPECT_NE(now.copy(first, 0, 24, 200), now.copy(second, 0, 24, 200));
+}
+
 TEST_F(Paginator, APageIsReadOutAsItIsSeen) {
   write(
       "<h1>The Wood</h1><p><b>I</b>t is <ruby>dark<rt>dahk</rt></ruby>.</p><p style='display: none'>Not here.</p>"
