@@ -440,6 +440,23 @@ TEST_F(Paginator, OnlyALinkHasTheColourOfOne) {
             "\"rgb(1, 1, 1),rgb(2, 2, 2),rgb(2, 2, 2)\"");
 }
 
+TEST_F(Paginator, NoPaleGroundLiesBehindALinkOnADarkPage) {
+  write("<style>a { background: #ffffee }</style><p><a href='#x'>Linked</a></p>");
+  show("chapter", "{bg: '#000000', fg: '#ffffff', link: '#8080ff', themed: true, dark: true}");
+  int letters = 0, ground = 0;  // pixels
+  until([&] {
+    const QImage now = seen();
+    letters = ground = 0;
+    for (int y = 0; y < 100; ++y)
+      for (int x = 0; x < 200; ++x) {
+        letters += now.pixelColor(x, y) == QColor("#8080ff");
+        ground += now.pixelColor(x, y) == QColor("#ffffee");
+      }
+    return letters + ground > 0;
+  });
+  EXPECT_EQ(ground, 0);
+}
+
 TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
   book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='2000' height='300'/>", "image/svg+xml"};
   write("<p style='text-indent: 2em'><img src='wide.svg'/></p><p>Words</p>");
