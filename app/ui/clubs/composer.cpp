@@ -96,7 +96,7 @@ View ClubQuotePicker::body() const {
                       .textAlign(Leading)
                       .fillWidth(Leading)
                       .padding(Vertical, 10),
-                  [page, close, id = one.id] { close(), page->composer.quoteHighlight(id); })
+                  [page, close, id = one.id] { close(), page->quote(id); })
         .buttonLook(PlainButton)
         .with(qvlRule());
   };

@@ -245,6 +245,11 @@ void ClubThreadModel::chooseQuote() {
            });
 }
 
+void ClubThreadModel::quote(const Id& highlight) {
+  composer.quoteHighlight(highlight);
+  focusRequest = focusRequest.peek() + 1;
+}
+
 // --- What is done to posts
 
 model::LikeState ClubThreadModel::likes(const ShownPost& post) const {

@@ -52,6 +52,7 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   void send();
   void reply(const core::Id& post);
   void chooseQuote();
+  void quote(const core::Id& highlight);
   void toggleLike(const ShownPost&);
   void deletePost(const ShownPost&);
   void setHidden(const ShownPost&, bool);

@@ -328,8 +328,9 @@ TEST_F(ClubThreads, AHighlightIsQuotedAndAFirstLoadThatFailsCanBeTriedAgain) {
   page->press("Try Again"), rest();
   EXPECT_TRUE(page->has("No posts yet. Start the conversation."));
   page->press("Quote a Highlight"), rest();
-  page->sheet().press("Call me early.");
+  page->sheet().press("Call me early."), rest();
   EXPECT_FALSE(page->hasSheet());
+  EXPECT_TRUE(page->find(prompt).focused);
   send("So true");
   EXPECT_EQ(service.posts.at(0).quote.value().text, "Call me early.");
 }
