@@ -108,6 +108,19 @@ static View meetingFacts(ClubPageModel& page, const ClubMeetingView& meeting) {
       .tag("meeting-facts");
 }
 
+namespace {
+struct NextMeetingTitle {  // small, since it is evaluated each minute
+  ClubPageModel* page;
+  bool operator==(const NextMeetingTitle&) const = default;
+  View body() const {
+    const bool isOver = page->isMeetingOver();
+    return PageSectionTitle("Next meeting").onChange(isOver, [page = page, isOver] {
+      if (isOver) page->load(false);
+    });
+  }
+};
+}  // namespace
+
 static View ClubMeetingCard(ClubPageModel& page, const ClubMeetingView& meeting) {
   const View edit = If(meeting.can_edit, [&] {
     return ClubTextButton("Edit", [&page, meeting] { openClubMeeting(page.clubs, page.clubID, meeting); })
@@ -118,7 +131,7 @@ static View ClubMeetingCard(ClubPageModel& page, const ClubMeetingView& meeting)
                                         : If(meeting.can_rsvp, [&] { return ClubRsvpPicker(page, meeting); });
   const View calendar = ClubTextButton(Label("Add to Calendar", "calendar.badge.plus"),
                                        [&page, id = meeting.id] { page.exportCalendar(id); });
-  return card(12, {PageSectionTitle("Next meeting").overlay(edit, Trailing), meetingFacts(page, meeting), answer,
+  return card(12, {View(NextMeetingTitle{&page}).overlay(edit, Trailing), meetingFacts(page, meeting), answer,
                    HStack({Text(model::rsvp_text(meeting.rsvps)).font(Caption).color(QvlColor::inkSecondary), Spacer(),
                            calendar.font(Caption, Weight::medium)})});
 }

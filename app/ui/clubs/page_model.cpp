@@ -5,7 +5,9 @@
 #include <filesystem>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/social/ages.h"
 #include "core/base/files.h"
+#include "core/base/time.h"
 #include "core/interface/clubs.h"
 #include "core/model/social/optimistic.h"
 
@@ -113,6 +115,12 @@ std::optional<model::ClubMeetingView> ClubPageModel::nextMeeting() const {
   const model::ClubMeetingView& said = *page->next_meeting;
   const auto answer = clubs.library.wishes.shown(rsvpKey(said.id), said.my_rsvp, asked_);
   return answer && answer != said.my_rsvp ? model::rsvp_preview(said, *answer) : said;
+}
+
+bool ClubPageModel::isMeetingOver() const {
+  if (!*page || !page->next_meeting) return false;
+  const auto end = core::parse_time(page->next_meeting->ends_at.value_or(""));
+  return end && std::int64_t(*end) < clubs.library.get<Minute>().now();
 }
 
 void ClubPageModel::rsvp(model::Rsvp answer) {

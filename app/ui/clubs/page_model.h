@@ -31,6 +31,7 @@ class ClubPageModel {
   // With the reader's wishes laid over them.
   bool isOn(Switch) const;
   std::optional<model::ClubMeetingView> nextMeeting() const;
+  bool isMeetingOver() const;  // that was the next one
 
   void set(Switch, bool on);
   void rsvp(model::Rsvp);

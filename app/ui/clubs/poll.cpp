@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
@@ -42,8 +43,6 @@ void ClubPollModel::take(core::Result<std::optional<ClubPollData>> answer) {
   if (!answer)
     return loaded.peek() ? clubs_.failed("load the poll", answer.error()) : void();  // else the sheet says so
   loaded = true;
-  // One that has closed before the sheet opened would stand in the way of the next.
-  if (*answer && (*answer)->state == PollState::closed && !said_.peek()) return;
   said_ = std::move(*answer), asked_ = asking_;
 }
 
@@ -54,6 +53,11 @@ std::optional<ClubPollData> ClubPollModel::poll() const {
     return std::ranges::find(said_->nominations, vote, &model::ClubNomination::id) == said_->nominations.end();
   });
   return votes == said_->my_votes ? *said_ : model::votes_preview(**said_, votes);
+}
+
+bool ClubPollModel::mayOpen() const {
+  const auto club = library().get<ClubListModel>().card(clubID);
+  return !club || model::permissions(*club).organise;
 }
 
 bool ClubPollModel::hasInput() const {
@@ -178,10 +182,15 @@ static View ClubNominationRowView(const Poll& model, const ClubPollData& poll, c
 
 static View ClubPollContent(const Poll& model) {
   const auto poll = model->poll();
+  const bool mayOpen = poll ? poll->can_organise : model->mayOpen();
+  const View next = If(mayOpen, [&] {
+    return Button(Label("Open a Poll", "checklist"), [model] { model->open(); }).with(qvlPill({.prominent = true}));
+  });
   if (!poll && model->loaded)
-    return EmptyState(
-        "checklist", "No poll open", "Open one and members nominate and vote for the next book.",
-        Button(Label("Open a Poll", "checklist"), [model] { model->open(); }).with(qvlPill({.prominent = true})));
+    return EmptyState("checklist", "No poll open",
+                      mayOpen ? "Open one and members nominate and vote for the next book."
+                              : "The organisers open one when the club chooses its next book.",
+                      next);
   if (!poll)
     return If(*model->failed, [&](const core::CoreError& error) {
       return EmptyState("exclamationmark.icloud", "Couldn't load the poll", readable(error),
@@ -209,7 +218,8 @@ static View ClubPollContent(const Poll& model) {
               VStack({.gap = 0}, {ForEach(poll->nominations,
                                           [&](const auto& one) { return ClubNominationRowView(model, *poll, one); })}),
               If(isOpen,
-                 [&] { return HStack({If(poll->can_nominate, nominate), Spacer(), If(poll->can_organise, close)}); })})
+                 [&] { return HStack({If(poll->can_nominate, nominate), Spacer(), If(poll->can_organise, close)}); }),
+              If(!isOpen, [&] { return next; })})
       .fillWidth(Leading);
 }
 

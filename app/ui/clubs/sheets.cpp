@@ -52,23 +52,17 @@ struct ClubJoinPreviewSheet {
   }
 };
 
-struct Sheets {
-  ClubListModel& list;
-  View content;
-
-  // A link may come from outside at any time, so its sheet stands above the others and replaces none.
-  View body() const {
-    Prop<std::shared_ptr<ClubSheet>>& sheet = list.clubs.sheet;
-    return content
-        .sheet(sheet.bind(), [](const auto& shown) { return shown->content(); }, {.width = sheet ? sheet->width : 0})
-        .sheet(list.joinPreview.bind(), [](const auto& shown) { return ClubJoinPreviewSheet{shown}; }, {.width = 440});
-  }
-};
-
 }  // namespace
 
+// Directly on the content, as the alerts of SocialSheets are: a form that comes back opens below the one that says why.
 View ClubSheets(LibraryModel& library, const View& content) {
-  return hasClubs(library.clients) ? Sheets{library.get<ClubListModel>(), content} : content;
+  if (!hasClubs(library.clients)) return content;
+  ClubListModel& list = library.get<ClubListModel>();
+  auto& sheet = list.clubs.sheet;
+  // A link may come from outside at any time, so its sheet stands above the others and replaces none.
+  return content
+      .sheet(sheet.bind(), [](const auto& shown) { return shown->content(); }, {.width = sheet ? sheet->width : 0})
+      .sheet(list.joinPreview.bind(), [](const auto& shown) { return ClubJoinPreviewSheet{shown}; }, {.width = 440});
 }
 
 }  // namespace app

@@ -58,7 +58,8 @@ struct ClubScreen : Screen {
 };
 
 TEST_F(ClubScreen, TheMenuOffersWhatTheReaderMay) {
-  const Texts member{"Members", "Notifications", "Share My Progress", "Refresh", "Report Club…", "Leave Club"};
+  const Texts member{"Members", "Last Poll",    "Notifications", "Share My Progress",
+                     "Refresh", "Report Club…", "Leave Club"};
   const Texts organiser{"Invite…",        "Members",       "Set Next Book…",    "New Meeting…", "Open a Poll…",
                         "Moderation Log", "Notifications", "Share My Progress", "Refresh",      "Report Club…"};
   const auto with = [](Texts all, const Texts& more) { return all.insert(all.end(), more.begin(), more.end()), all; };
@@ -432,6 +433,19 @@ TEST_F(ClubScreen, TheFormKeepsItsTextUntilItIsSaved) {
   EXPECT_EQ(club.name + club.description, "TheirsMine.");
 }
 
+TEST_F(ClubScreen, AFormThatComesBackStandsBelowTheMessageThatSaysWhy) {
+  show(reading(Role::owner)).menu("Club actions").press("New Meeting…");
+  fakes.library.errors["createClubMeeting"] = outage;
+  fakes.library.hold("createClubMeeting");
+  rest().sheet().press("Save").press("Cancel");
+  EXPECT_FALSE(rest().hasSheet());
+  fakes.library.release("createClubMeeting");
+  loop.until([&] { return library.get<ClubsModel>().sheet.peek() != nullptr; });
+  EXPECT_TRUE(says("Away."));
+  window.sheet().press("OK");
+  EXPECT_TRUE(says("New Meeting"));
+}
+
 TEST_F(ClubScreen, AMeetingOpensOnlyWebLinksAndGoesToTheCalendarPrivately) {
   const core::Id club = reading(Role::member);
   auto& next = service.page(club).next_meeting = meeting();
@@ -447,6 +461,33 @@ TEST_F(ClubScreen, AMeetingOpensOnlyWebLinksAndGoesToTheCalendarPrivately) {
   const std::filesystem::path file = asked.substr(asked.find('/'));
   EXPECT_TRUE(core::read_file(file, 1000).starts_with("BEGIN:VCALENDAR"));
   EXPECT_EQ(status(file.parent_path()).permissions(), std::filesystem::perms::owner_all);
+}
+
+TEST_F(ClubScreen, AMeetingThatHasEndedIsNoLongerTheNextOne) {
+  const core::Id club = reading(Role::member);
+  auto& next = service.page(club).next_meeting = meeting();
+  next->starts_at = core::utc_text(computer.clock.unix_ms() / 1000 + 60), next->duration_minutes = 30;
+  EXPECT_TRUE(show(club).has("Next meeting"));
+  next.reset();
+  for (int minute = 0; minute < 30; ++minute) computer.wait(1min), rest();
+  EXPECT_TRUE(rest().has("Next meeting"));
+  for (int minute = 0; minute < 3; ++minute) computer.wait(1min), rest();
+  EXPECT_FALSE(rest().has("Next meeting"));
+}
+
+TEST_F(ClubScreen, MembersSeeHowThePollEndedAndOrganisersOpenTheNext) {
+  for (const Role role : {Role::member, Role::owner}) {
+    const bool organises = role == Role::owner;
+    model::ClubPage& page = service.add("Night Owls", role);
+    page.poll = {.id = id(800), .state = model::PollState::closed, .winner_nomination_id = id(801)};
+    page.poll->nominations = {{.id = id(801), .work = {id(101), "Emma"}, .approvals = 3}};
+    show(page.club.id).menu("Club actions").press(organises ? "Open a Poll…" : "Last Poll");
+    EXPECT_TRUE(says("The poll is closed") && says("Emma") && says("3 votes") && says("Winner"));
+    EXPECT_EQ(window.sheet().has("Open a Poll"), organises);
+    if (organises) window.sheet().press("Open a Poll");
+    EXPECT_EQ(says("Vote for every book"), organises);
+    window.sheet().press("Done");
+  }
 }
 
 TEST_F(ClubScreen, AWorksPageShowsWhoReadsIt) {
