@@ -55,7 +55,11 @@ static Views fileSections(ImportModel& import) {
       Section(
           question, {Picker(question, import.audience.bind(), audiences(), PickerLook::lines)},
           "None of it is posted to anyone's feed. Books you've already shelved or rated here keep what you set. You "
-          "can change this later.")};
+          "can change this later."),
+      If(import.social.profileState == SocialModel::ProfileState::missing, [] {
+        return Section({}, {Remark("They are kept with your reader profile, so you make one first, whoever can see "
+                                   "them.")});
+      })};
 }
 
 static View Running(ImportModel& import, const ImportSummary& summary) {

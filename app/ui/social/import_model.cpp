@@ -81,9 +81,12 @@ void ImportModel::upload() {
   step = Step::uploading;
   isWorking = true;
   social.library.get<Posts>().run(
-      client_.startImport(file->csv, format, audience), [this](Result<ImportSummary> started) {
+      client_.startImport(file->csv, format, audience), [this, sent = *audience](Result<ImportSummary> started) {
         isWorking = false;
-        if (started) return show(std::move(*started));
+        if (started) {
+          started->audience = started->audience.value_or(sent);
+          return show(std::move(*started));
+        }
         if (step.peek() == Step::uploading) step = Step::pick;
         social.handle(started.error());
         // It may run all the same: only the answer was lost, now or the last time.
@@ -156,13 +159,19 @@ void ImportModel::forget() {
 void ImportModel::show(ImportSummary import) {
   if (!summary.peek() || summary->id != import.id) forget();
   const bool hasEnded = summary.peek() && model::is_active(**summary) && !model::is_active(import);
-  if (!isWorking.peek()) audience = import.audience.value_or(model::Audience::private_);
-  summary = std::move(import);
+  update(std::move(import));
+  if (!isWorking.peek()) audience = summary->audience.value_or(model::Audience::private_);
   step = Step::following;
   path = "";
   if (isRunning()) return follow();
   loadRows();
   if (hasEnded) finished();
+}
+
+// An answer may leave out who can see it.
+void ImportModel::update(ImportSummary import) {
+  if (!import.audience && summary.peek() && summary->id == import.id) import.audience = summary->audience;
+  summary = std::move(import);
 }
 
 void ImportModel::startAnother() {
@@ -200,13 +209,13 @@ void ImportModel::followOnce(int round) {
   constexpr int silentRounds = 5;
   const auto report = watching_.report<interface::ImportProgress>([this](interface::ImportProgress progress) {
     is_failure_told_ = false;
-    summary = std::move(progress.summary);
+    update(std::move(progress.summary));
     if (progress.cursor) cursor_ = progress.cursor;
     merge(std::move(progress.rows));
   });
   watching_.run(client_.followImport(summary->id, cursor_, report), [this, round](Result<ImportSummary> last) {
     if (!last) return followFailed(last.error());
-    summary = std::move(*last);
+    update(std::move(*last));
     if (isRunning()) {
       if (round > silentRounds) waitNote = model::import_wait_note(**summary);
       return followOnce(round + 1);
@@ -221,7 +230,7 @@ void ImportModel::followFailed(const core::CoreError& error) {
   watching_.run(client_.importStatus(summary->id), [this, error](Result<ImportSummary> status) {
     if (!status && status.error().is_cancelled()) return;
     is_following_ = false;
-    if (status) summary = *status;
+    if (status) update(*status);
     if (!model::is_active(**summary)) {
       if (status) loadRows();
       finished();
@@ -307,7 +316,10 @@ void ImportModel::change(core::Call<T> call, Take take) {
 void ImportModel::changeAudience(model::Audience wanted) {
   if (!canManage() || summary->audience == wanted) return;
   audience = wanted;
-  change(client_.setImportAudience(summary->id, wanted), [this](ImportSummary changed) { summary = changed; });
+  change(client_.setImportAudience(summary->id, wanted), [this, wanted](ImportSummary changed) {
+    changed.audience = changed.audience.value_or(wanted);
+    summary = std::move(changed);
+  });
 }
 
 void ImportModel::undo() {

@@ -86,6 +86,7 @@ class ImportModel final : public AccountModel {
   bool isFree() const;
   void lookAt(const core::Id& import);
   void show(model::ImportSummary);
+  void update(model::ImportSummary);
   void forget();
   void followOnce(int round);
   void followFailed(const core::CoreError&);

@@ -80,6 +80,7 @@ TEST_F(History, ItGoesOnWithTheProfileThatIsMadeForItInTheSameWindow) {
   fakes.library.hold("followImport");
   press(settings, "Import from Goodreads or StoryGraph…");
   choose("/a.csv");
+  EXPECT_TRUE(says(settings, "so you make one first"));
   press(settings, "Import");
   EXPECT_FALSE(page.hasSheet());
   settings.sheet().type("Handle", "ada").type("Display name", "Ada");
@@ -96,6 +97,14 @@ TEST_F(History, AnImportOfWhichOnlyTheAnswerWasLostIsFollowed) {
   press(settings, "Import");
   press(settings, "OK");
   EXPECT_TRUE(says(settings, "Landing now")) << settings.text();
+}
+
+TEST_F(History, AnAnswerThatLeavesOutWhoCanSeeItChangesNothing) {
+  service.imports = {{.id = id(50), .audience = model::Audience::followers}};
+  hear(ImportState::done), rest();
+  service.imports[0].audience.reset();
+  hear(ImportState::done), rest();
+  EXPECT_EQ(*import.audience, model::Audience::followers);
 }
 
 TEST_F(History, AFinishedImportIsCheckedMendedAndUndone) {
