@@ -15,9 +15,7 @@
 
 namespace local {
 
-struct Closed : std::runtime_error {
-  Closed() : runtime_error("the connection is closed") {}
-};
+struct Closed {};  // the connection; no fault, so no std::exception
 
 struct Visit::Line {
   int socket;

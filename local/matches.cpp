@@ -125,7 +125,8 @@ bool is_one_title(std::string_view title, std::string_view other) {
 
 std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author) {
   const std::string key = match_key(title, author);
-  const std::string_view name = core::trim(title.substr(0, title.find_first_of("(:")));
+  constexpr std::size_t longest = 200;  // a pattern has its limit, a title has none
+  const std::string_view name = core::cut_bytes(core::trim(title.substr(0, title.find_first_of("(:"))), longest);
   std::string like;  // the key's rows and few others, by the letters that have no accents and are in no "and"
   for (const char character : name)
     like += std::string_view("bfhjkmpqvwxBFHJKMPQVWX").contains(character) ? character : '%';

@@ -75,6 +75,10 @@ void LocalService::answer(Visit& visit) {
                    [this](const Visit& asking) { return identity_.reader(asking); });
   } catch (const Refused& refused) { local::answer(visit, refused); } catch (const core::Cancelled&) {
     // The service ends, and this connection with it.
+  } catch (const std::exception& failure) {
+    core::log_failure(std::current_exception());
+    if (!visit.is_answered())
+      local::answer(visit, refused(500, "internal", core::ErrorCategory::internal, failure.what()));
   }
 }
 

@@ -278,6 +278,13 @@ TEST_F(Histories, ARowThatIsRefusedLeavesNothingAndCanBeTriedAgain) {
   EXPECT_EQ(get(client.importStatus(finish(get(start("generic"))))).published, 5u);
 }
 
+TEST_F(Histories, ATitleMayBeAsLongAsABook) {
+  const auto file = std::make_shared<const std::string>("title,author\nEmily Z,A B\nE" + std::string(100'000, 'm') +
+                                                        ",A B\nEmma Z,A B\n");
+  const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
+  EXPECT_EQ(get(client.importStatus(import)).published, 3u);
+}
+
 TEST_F(Histories, RowsThatCannotBeReadEndTheImport) {
   const model::ImportSummary import = get(start("generic"));
   core::Database(folder / "service").run("UPDATE import_rows SET record = '{}' WHERE outcome = -1");

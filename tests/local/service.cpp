@@ -152,6 +152,13 @@ TEST_F(LocalServiceTest, GoesOnWithTheFileOfItsFirstVersion) {
   sign_up("bo@example.org");
 }
 
+TEST_F(LocalServiceTest, ARequestThatFailsEndsNothingElse) {
+  service->accept_token("a");
+  core::Database(folder / "state").script("DROP TABLE files");
+  EXPECT_EQ(send("GET", "v1/me/storage", {{"Authorization", "Bearer a"}}).status, 500);
+  EXPECT_EQ(me("a").status, 200);
+}
+
 TEST_F(LocalServiceTest, ARequestFindsTheRouteWithTheMostWords) {
   local::Routes routes;
   const auto names = [](const char* name) {
