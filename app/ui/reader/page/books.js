@@ -174,6 +174,12 @@ const books = (() => {
       of: `body *${notLinked}`,
       change: (words) => isLost(words) && {color: "inherit"},
     },
+    {  // Colours an initial, the first line, or what its style writes before and behind the text.
+      rule: ({color, backgroundColor: ground, content}, of) => /:(first-l|before|after|marker)/.test(of) && {
+        ...color && {color: `var(--qvl-letters, ${color})`},
+        ...ground && content !== '""' && {"background-color": `var(--qvl-ground, ${ground})`},
+      },
+    },
     {  // Draws a line as a filled box.
       of: "body :is(hr, div:empty)",
       change: (line, look) => look.backgroundColor !== "rgba(0, 0, 0, 0)" && px(look, "blockSize") < 6 &&

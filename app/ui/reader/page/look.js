@@ -65,7 +65,8 @@ const look = (() => {
           /* An empty section, or the empty line of an anchor, would part two headings. */
           :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
           :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
-          ${themed ? `body *:not(:where(svg, svg *)) { color: inherit !important;
+          ${themed ? `:root { --qvl-letters: currentColor; --qvl-ground: transparent; }
+          body *:not(:where(svg, svg *)) { color: inherit !important;
             background-color: var(--qvl-line, transparent) !important; }
           body *:not(:empty, svg *) { background-image: none !important; }  /* words on it were made for its colours */`
                    : ""}

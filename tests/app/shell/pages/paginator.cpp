@@ -88,6 +88,10 @@ class Author {
 
 struct Paginator : WebPage {
   void write(const std::string& body) { book->files["chapter"] = {Author::document(body), "application/xhtml+xml"}; }
+  int sideOf(int paragraph, const char* side = "top") {
+    return std::stoi(
+        ask("document.querySelectorAll('p')[" + std::to_string(paragraph) + "].getBoundingClientRect()." + side));
+  }
   const QMimeData& copied() {  // with Ctrl+C
     QApplication::clipboard()->clear();
     QApplication::postEvent(window.findChild<QWidget*>()->focusProxy(),
@@ -230,10 +234,7 @@ TEST_F(Paginator, AMarkChangesNoLetter) {
     SCOPED_TRACE(paper);
     show("chapter", "{" + look + "hl: {red: '#ff0000', blue: '" + paper + "'}}");
     page->run("qvl.paint([{id: '', start: 25, end: 50, colour: 'blue'}, {id: '', start: 50, end: 55, colour: 'red'}])");
-    const auto top = [&](int i) {
-      return std::stoi(ask("document.querySelectorAll('p')[" + std::to_string(i) + "].getBoundingClientRect().top"));
-    };
-    const int first = top(0), second = top(1), third = top(2);
+    const int first = sideOf(0), second = sideOf(1), third = sideOf(2);
     QImage now;
     until([&] {
       now = seen();
@@ -267,10 +268,7 @@ TEST_F(Paginator, AMarkWithANoteShowsInVerticalText) {
   show("chapter", "{fg: '#000000', hl: {red: '#ff0000'}}");
   page->run(
       "qvl.paint([{id: '', start: 0, end: 5, colour: 'red'}, {id: '', start: 5, end: 10, colour: 'red', note: true}])");
-  const auto left = [&](int i) {
-    return std::stoi(ask("document.querySelectorAll('p')[" + std::to_string(i) + "].getBoundingClientRect().left"));
-  };
-  const int first = left(0), second = left(1);
+  const int first = sideOf(0, "left"), second = sideOf(1, "left");
   QImage now;
   until([&] { return (now = seen()).pixelColor(first + 2, 60) == Qt::red; });
   EXPECT_NE(now.copy(first, 0, 24, 200), now.copy(second, 0, 24, 200));
@@ -455,6 +453,18 @@ TEST_F(Paginator, NoPaleGroundLiesBehindALinkOnADarkPage) {
     return letters + ground > 0;
   });
   EXPECT_EQ(ground, 0);
+}
+
+TEST_F(Paginator, NoLettersAreLostOnADarkPage) {
+  for (const std::string part : {"first-letter", "first-line", "before", "after"}) {
+    write("<style>p::" + part + " { font-style: normal; content: 'Written' } .own::" + part +
+          " { color: #000; background: #fff }</style><p class='own'>Words</p><p>Words</p>");
+    show("chapter", "{bg: '#000000', fg: '#ffffff', themed: true, dark: true}");
+    const int first = sideOf(0), second = sideOf(1);
+    QImage now;
+    until([&] { return (now = seen()).copy(0, second, 200, 24) != now.copy(0, 0, 200, 24); });
+    EXPECT_TRUE(now.copy(0, first, 200, 24) == now.copy(0, second, 200, 24)) << part;
+  }
 }
 
 TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
