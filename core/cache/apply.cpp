@@ -99,6 +99,12 @@ Applied apply(core::Database& database, std::span<const SyncOp> ops, Malformed m
 
 std::optional<std::string> Cache::cursor() const { return get_meta(meta::cursor); }
 
+bool Cache::is_news(const SyncOp& op) const {
+  const auto database = lookups_.lock();
+  return op.hlc > read_meta(*database, meta::newest_known).value_or("") &&
+         !database->query("SELECT 1 FROM applied_ops WHERE op_id = ?", op.op_id.text()).next();
+}
+
 Applied Cache::apply_remote(std::span<const SyncOp> ops, std::string_view next_cursor, std::span<const Owed> owed) {
   std::optional<model::Hlc> newest;
   for (const SyncOp& op : ops) {

@@ -159,6 +159,8 @@ class Cache {
 
   // --- apply.cpp, snapshot_load.cpp: what comes from the service. Its stamps move this library's clock on.
   std::optional<std::string> cursor() const;  // up to where the service's log is applied
+  // Not what was applied before, nor, while the log is read from its start, what the snapshot had.
+  bool is_news(const model::SyncOp& op) const;
   Applied apply_remote(std::span<const model::SyncOp> ops, std::string_view next_cursor,
                        std::span<const Owed> owed = {});
   bool is_empty() const;  // nothing was ever applied

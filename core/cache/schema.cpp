@@ -213,8 +213,8 @@ INSERT OR IGNORE INTO owed(kind, about, details) SELECT 'matched_book', min(id),
   GROUP BY json_extract(doc, '$.work_id') HAVING count(*) > 1;
 )";
 
-// Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", took novels for what they are about, and
-// searched descriptions with their tags. What stays the same is passed over.
+// Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", took novels for what they are about, searched
+// descriptions with their tags, and knew an author "Unknown". What stays the same is passed over.
 void renew_books(core::Database& database) {
   std::vector<std::pair<std::string, std::string>> books;
   for (core::Statement row = database.query("SELECT id, title FROM books WHERE title <> ''"); row.next();)
@@ -254,7 +254,7 @@ void migrate(core::Database& database) {
   if (!has_letters) database.script(index_letters);
   database.script(notes);
   database.script(indexes);
-  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '5') "
+  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '6') "
                    "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0) {
     database.script(fold_names);
     database.script(settle_copies);

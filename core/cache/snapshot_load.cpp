@@ -75,6 +75,7 @@ std::optional<std::uint32_t> Cache::load_snapshot(model::Snapshot snapshot) {
   if (newest) {
     raise_meta(database, meta::newest_stamp, newest->text());
     raise_meta(database, meta::newest_from_service, newest->text());
+    write_meta(database, meta::newest_in_snapshot, newest->text());
     writer->stamps.observe(*newest, clock_.unix_ms());
   }
   write_meta(database, meta::cursor, snapshot.cursor);

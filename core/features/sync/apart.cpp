@@ -115,7 +115,7 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
     if (op.op_id == newest.op_id) {  // whoever writes later knows it
       unseen_.erase(own);
       all.push_back(owed(OwedKind::sent_word, name));
-    } else if (stamp->replica != cache.replica_id()) {
+    } else if (stamp->replica != cache.replica_id() && cache.is_news(op)) {
       // Whoever has sent an older one later keeps it. The same again is what a deleted book has left.
       const bool is_known = !heard.hlc.empty() && (op.hlc < heard.hlc || op.value == heard.value);
       if (is_of_read(op) && is_known) continue;

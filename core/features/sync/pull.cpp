@@ -6,6 +6,7 @@
 
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
+#include "core/cache/meta.h"
 #include "core/features/owed.h"
 #include "core/features/sync/pass.h"
 
@@ -37,22 +38,6 @@ bool may_refuse_cursor(const api_client::ApiError& error) {
   return !error.is_page && std::ranges::count(std::array{400, 404, 409, 410, 422}, error.status) > 0;
 }
 
-// What follows this place. If the service refuses it, it is asked for the whole log, once: what is applied already
-// changes nothing.
-model::SyncPage next_page(SyncPass& pass, const std::optional<std::string>& cursor, bool& is_whole_log) {
-  const auto ask = [&](const std::optional<std::string>& cursor) {
-    is_whole_log |= !cursor;
-    return pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
-  };
-  try {
-    return ask(cursor);
-  } catch (const api_client::ApiError& error) {
-    if (!cursor || is_whole_log || !may_refuse_cursor(error)) throw;
-    core::log(core::Level::warn, "qvl_core", "the service refuses the cursor", {{"error", error}});
-  }
-  return ask({});
-}
-
 // A new book is known by its name only after a while. Highlights may come without their book, from a file, say.
 bool may_link_highlights(const model::SyncOp& op) {
   const bool is_new = op.kind == model::OpKind::create;
@@ -65,16 +50,17 @@ bool names_book(const model::SyncOp& op) {
                              : op.entity == "shelved_work" && op.field == "work";
 }
 
-// What is still to be done once all pages are here. Without `is_news` the operations are long known.
-std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<const model::SyncOp> ops, bool is_news) {
+// What is still to be done once all pages are here. The first time, nothing that a book was or had is news.
+std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<const model::SyncOp> ops, bool is_first) {
   std::vector<cache::Owed> all = moved_statuses(ops);
   if (std::ranges::any_of(ops, may_link_highlights)) all.push_back(owed(OwedKind::lost_highlights));
   for (const model::SyncOp& op : ops)
-    if (is_news && names_book(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
+    if (!is_first && names_book(op) && cache.is_news(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
   for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
     const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
     if (!is_deletion && op.field != "catalog_link") continue;
     const auto book = cache.book(core::Id::parse(op.entity_id));
+    const bool is_news = !is_first && cache.is_news(op);
     if (is_deletion) {
       if (book && is_news) all.push_back(owed(OwedKind::deleted_book, op.entity_id));
       continue;
@@ -95,46 +81,55 @@ std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<co
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
-  const bool is_first = !cache.cursor();  // so whatever was written here knows of nothing elsewhere
+  const bool is_first = !cache.cursor();
   SaidApart apart(pass.account);
 
-  struct Step {
-    model::SyncPage page;
-    bool is_whole_log = false;
-  };
-  std::set<std::string> cursors{cache.cursor().value_or("")};
-  // Pages of at least so many operations, if there are.
-  const auto read = [&](Step step, std::optional<std::string> from, std::size_t least) {
+  using Page = std::shared_ptr<model::SyncPage>;
+  std::set<std::string> cursors;
+  // What follows the place `from`: pages of at least so many operations, if there are.
+  const auto read = [&](std::optional<std::string> from, std::size_t least) {
+    const Page all = std::make_shared<model::SyncPage>();
     do {
       core::check(pass.stop);
-      model::SyncPage next = next_page(pass, from, step.is_whole_log);
-      std::ranges::move(next.ops, std::back_inserter(step.page.ops));
-      from = step.page.next_cursor = std::move(next.next_cursor);
-      step.page.has_more = next.has_more && cursors.insert(*from).second;  // pages that lead in a circle end there
-    } while (step.page.has_more && step.page.ops.size() < least);
-    return std::make_shared<Step>(std::move(step));
+      auto next = pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", from, page_size)});
+      std::ranges::move(next.ops, std::back_inserter(all->ops));
+      from = all->next_cursor = std::move(next.next_cursor);
+      all->has_more = next.has_more && cursors.insert(*from).second;  // pages that lead in a circle end there
+    } while (all->has_more && all->ops.size() < least);
+    return all;
+  };
+  const auto begin = [&] {
+    if (const auto cursor = cache.cursor()) try {
+        return read(cursor, 0);
+      } catch (const api_client::ApiError& error) {
+        if (!may_refuse_cursor(error)) throw;
+        core::log(core::Level::warn, "qvl_core", "the service refuses the cursor", {{"error", error}});
+      }
+    cache.set_meta(cache::meta::newest_known, cache.get_meta(cache::meta::newest_in_snapshot).value_or(""));
+    return read({}, 0);  // the whole log: what is applied already changes nothing
   };
 
   core::Workers ahead;  // what is next comes while this is applied
   std::size_t taken = 0;
-  for (auto step = read({}, cache.cursor(), 0); step;) {
-    const auto& [page, is_whole_log] = *step;
+  for (Page page = begin(); page;) {
     // Of a long log, each step is as long as all before: the first books are here soon, and what many operations change
     // on the disk is written once.
-    taken += page.ops.size();
-    core::Work<std::shared_ptr<Step>> next;
-    if (page.has_more)
-      next = ahead.start([&, is_whole_log, from = page.next_cursor, least = std::min(taken, largest_step)](
-                             const core::Stop&) { return read({{}, is_whole_log}, from, least); });
+    taken += page->ops.size();
+    core::Work<Page> next;
+    if (page->has_more)
+      next = ahead.start([&, from = page->next_cursor, least = std::min(taken, largest_step)](const core::Stop&) {
+        return read(from, least);
+      });
 
-    auto owed = owed_after_page(cache, page.ops, !is_whole_log);
-    if (is_first || !is_whole_log) std::ranges::move(apart.see(page.ops), std::back_inserter(owed));
-    const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
+    auto owed = owed_after_page(cache, page->ops, is_first);
+    std::ranges::move(apart.see(page->ops), std::back_inserter(owed));
+    const cache::Applied applied = cache.apply_remote(page->ops, page->next_cursor, owed);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;
     pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
-    step = page.has_more ? next.wait(pass.stop) : nullptr;
+    page = page->has_more ? next.wait(pass.stop) : nullptr;
   }
+  cache.delete_meta(cache::meta::newest_known);
 }
 
 }  // namespace features

@@ -36,6 +36,14 @@ struct Notes : testing::Test {
     match_elsewhere(book);
     desk.pass();
   }
+  // The next one: the service has compacted its log, and sends all of it.
+  void refuse_cursor() {
+    service.follow([refused = false](support::Visit& visit, const auto&) mutable {
+      if (refused || !visit.query.contains("cursor")) return false;
+      SyncService::refuse(visit, 410, "cursor-expired", "invalid_input");
+      return refused = true;
+    });
+  }
   // Until no computer has anything new.
   void sync() {
     for (int round = 0; desk.pass().pulled + train.pass().pulled + desk.pass().pending + train.pass().pending; ++round)
@@ -88,6 +96,44 @@ TEST_F(Notes, WrittenApartAreKeptAlsoWhenThePullBreaksOff) {
   for (Computer* computer : {&desk, &train}) EXPECT_EQ(on(*computer), "Compare chapter 3\n\nAsk Ann or Bob");
 }
 
+// The one text is older than what the train has heard before.
+TEST_F(Notes, WrittenApartAreKeptWhereTheLogIsReadAnew) {
+  write(desk, "Tea");
+  sync();
+  write(desk, "Ask Ann");
+  train.clock.advance(std::chrono::minutes(1));
+  train.cache().record({core::sync::set_field("book", core::Id::random().text(), "title", "Emma")});
+  train.pass();
+  desk.pass();
+  write(train, "Compare chapter 3");
+  refuse_cursor();
+  train.pass();
+  sync();
+  for (Computer* computer : {&desk, &train}) EXPECT_EQ(on(*computer), "Compare chapter 3\n\nAsk Ann");
+}
+
+TEST_F(Notes, OldTextsStayAwayWhereTheLogIsReadAnewAndThatBreaksOff) {
+  for (const char* text : {"Tea", "Ask Ann", "Ask Bob"}) write(desk, text);
+  desk.pass();
+  for (const bool has_snapshot : {false, true}) {
+    SCOPED_TRACE(has_snapshot);
+    Computer phone{service};
+    service.log.resize(3), service.page_size = 500;
+    if (has_snapshot) service.snapshot = {{{"shelved_work", work, desk.cache().entity_state(work)}}, "3"};
+    phone.pass();
+    write(phone, "Compare chapter 3");
+    service.page_size = 1;
+    refuse_cursor();
+    std::stop_source stop;
+    const auto report = [&](model::Progress step) {
+      if (step.phase == model::Progress::Phase::pulling) stop.request_stop();
+    };
+    EXPECT_THROW(phone.sync.pass(report, stop.get_token()), core::Cancelled);
+    phone.pass();
+    EXPECT_EQ(on(phone), "Compare chapter 3");
+  }
+}
+
 TEST_F(Notes, AreReplacedByWhoeverKnowsTheOldText) {
   for (int turn = 0; turn < 3; ++turn) {
     write(desk, "From the desk");
@@ -96,12 +142,7 @@ TEST_F(Notes, AreReplacedByWhoeverKnowsTheOldText) {
     sync();
     EXPECT_EQ(on(desk), "From the train");
   }
-  // The service has lost the place from which the library goes on, and sends the whole log.
-  service.follow([refused = false](support::Visit& visit, const auto&) mutable {
-    if (refused || !visit.query.contains("cursor")) return false;
-    SyncService::refuse(visit, 400, "invalid-cursor", "invalid_input");
-    return refused = true;
-  });
+  refuse_cursor();
   write(desk, "From the desk");
   sync();
   EXPECT_EQ(on(train), "From the desk");
