@@ -1,6 +1,7 @@
 #include "core/features/library/covers.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <map>
 #include <tuple>
@@ -47,6 +48,7 @@ struct CoverDownloads {
     std::map<Key, Miss> misses;
   };
   core::Guarded<State> state;
+  std::atomic<bool> by_work = false;  // what the catalog calls a cover by: its work's id, or one of its own
   core::Feed<interface::CoverReady> ready;
 };
 
@@ -269,14 +271,22 @@ class MissingCover {
 
   Path download_from_catalog(const Stop& stop) const {
     const ServiceCall service = context_.service_for(*account_);
-    try {
-      api_client::Request request = api_client::author_photo(id_);
-      if (pictured_ == Pictured::work) {
-        const auto cover = service.ask(Errors::plain, api_client::catalog_work(id_), stop).value.cover;
-        if (!cover) return {};
-        request = api_client::catalog_cover(cover->id);
-      }
+    const auto fetch = [&](const api_client::Request& request) {
       return store(catalog_picture(service.send(Errors::plain, request, stop), pictured_), {});
+    };
+    try {
+      if (pictured_ == Pictured::author) return fetch(api_client::author_photo(id_));
+      const auto cover = service.ask(Errors::plain, api_client::catalog_work(id_), stop).value.cover;
+      if (!cover) return {};
+      const bool by_work = context_.covers->by_work;
+      try {
+        return fetch(api_client::catalog_cover(by_work ? id_ : cover->id));
+      } catch (const api_client::ApiError& error) {
+        if (error.status != 404) throw;
+      }
+      Path path = fetch(api_client::catalog_cover(by_work ? cover->id : id_));
+      context_.covers->by_work = !by_work;
+      return path;
     } catch (const api_client::ApiError& error) {
       if (error.status == 404) return {};
       throw;
