@@ -128,7 +128,8 @@ class Azw3Writer {
       throw ConvertError::malformed("the book has no readable pages");
     add_parts(texts, publication.toc());
     add_thumbnail();
-    book_.metadata.has_vertical_lines = publication.is_right_to_left && styles_.has_vertical_lines();
+    book_.metadata.has_vertical_lines =
+        styles_.has_vertical_pages() || (publication.is_right_to_left && styles_.has_vertical_lines());
     step(0.75f);
     std::string bytes = kf8::write(book_, stop_);
     converted_size.check(bytes.size());

@@ -88,6 +88,8 @@ bool is_data_link(std::string_view link) { return core::is_same_ascii(link.subst
 std::string KindleStyles::convert(std::string_view css, std::string_view path, int depth) {
   formats::epub::Links links(path);
   Rewriter rewriter(css);
+  std::string_view word;  // the last one; before a block, what its rule is for
+  bool is_of_pages = false;
   for (std::size_t at = 0; at < css.size();) {
     if (css[at] == '@' && has_word(css, at + 1, "import")) {
       const std::size_t end = rule_end(css, at);
@@ -112,9 +114,11 @@ std::string KindleStyles::convert(std::string_view css, std::string_view path, i
       constexpr std::string_view mode = "writing-mode";  // or "-epub-writing-mode"
       const std::size_t begin = at;
       while (at < css.size() && is_name_character(css[at])) ++at;
-      if (at - begin >= mode.size() && has_word(css, at - mode.size(), mode) && has_value(css, at, "vertical-rl"))
-        has_vertical_lines_ = true;
+      word = css.substr(begin, at - begin);
+      if (word.size() >= mode.size() && has_word(css, at - mode.size(), mode) && has_value(css, at, "vertical-rl"))
+        has_vertical_lines_ = true, has_vertical_pages_ |= is_of_pages;
     } else {
+      if (css[at] == '{') is_of_pages = core::is_same_ascii(word, "html") || core::is_same_ascii(word, "body");
       at = skip(css, at);
     }
   }

@@ -20,6 +20,7 @@ class KindleStyles {
 
   std::string convert(std::string_view css, std::string_view path) { return convert(css, path, 0); }  // of its document
   bool has_vertical_lines() const { return has_vertical_lines_; }  // anywhere, from right to left
+  bool has_vertical_pages() const { return has_vertical_pages_; }  // set for whole pages
 
  private:
   std::string convert(std::string_view css, std::string_view path, int depth);
@@ -27,7 +28,7 @@ class KindleStyles {
 
   Find sheet_, image_;
   std::uint64_t left_ = 16 << 20;  // bytes that may still be imported; sheets may import each other
-  bool has_vertical_lines_ = false;
+  bool has_vertical_lines_ = false, has_vertical_pages_ = false;
 };
 
 }  // namespace convert

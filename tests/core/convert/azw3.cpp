@@ -186,13 +186,14 @@ TEST(Azw3, KeepsTheDirectionOfThePagesOnTheWayThereAndBack) {
 }
 
 // A Western book has them in the heads of its tables.
-TEST(Azw3, TellsAKindleOfVerticalLinesWherePagesRunToTheLeft) {
-  const std::string page = "<html style='-epub-writing-mode: vertical-rl'><body>山路</body></html>";
-  for (const std::string direction : {"rtl", "ltr"}) {
-    const std::string spine = "<spine page-progression-direction='" + direction + "'/>";
+TEST(Azw3, TellsAKindleOfVerticalLinesWherePagesRunToTheLeftOrHaveNoOthers) {
+  const std::string rtl = "<spine page-progression-direction='rtl'/>";
+  for (const auto& [styled, spine, is_vertical] :
+       {std::tuple(".tate", rtl, true), {".tate", "", false}, {"body", "", true}}) {
+    const std::string page = "<style>" + std::string(styled) + "{writing-mode:vertical-rl}</style><p>山路</p>";
     const std::string azw3 = to_azw3(small_epub({page}, {}, spine), {}, {}).bytes;
     const auto records = formats::mobi::read_exth(azw3)[0].records;
-    EXPECT_EQ(std::ranges::count(records, formats::mobi::ExthRecord{525, "vertical-rl"}), direction == "rtl");
+    EXPECT_EQ(std::ranges::count(records, formats::mobi::ExthRecord{525, "vertical-rl"}), is_vertical) << styled;
   }
 }
 

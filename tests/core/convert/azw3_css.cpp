@@ -38,14 +38,22 @@ TEST(KindleStyles, KeepsOnlyLinksToImages) {
 }
 
 TEST(KindleStyles, KnowVerticalLines) {
-  const std::pair<const char*, bool> cases[] = {
-      {"html { -epub-writing-mode : Vertical-RL }", true},      {"a{}p{writing-mode:vertical-rl}", true},
-      {"html { writing-mode: horizontal-tb }", false},          {"html { writing-mode: vertical-lr }", false},
-      {"/* writing-mode: vertical-rl */ .writing-mode", false}, {"writing-mode", false}};
-  for (const auto& [css, is_vertical] : cases) {
+  struct Case {
+    const char* css;
+    bool lines, pages;
+  };
+  for (const auto& [css, lines, pages] :
+       {Case{"html { -epub-writing-mode : Vertical-RL }", true, true},
+        Case{"@media x{html,BODY{a:b;writing-mode:vertical-rl}}", true, true},
+        Case{"body{}p{writing-mode:vertical-rl}", true, false},
+        Case{"html.x { writing-mode: vertical-rl }", true, false},
+        Case{"html { writing-mode: horizontal-tb }", false, false},
+        Case{"html { writing-mode: vertical-lr }", false, false},
+        Case{"/* writing-mode: vertical-rl */ .writing-mode", false, false}, Case{"writing-mode", false, false}}) {
     convert::KindleStyles styles({}, {});
     styles.convert(css, "a.css");
-    EXPECT_EQ(styles.has_vertical_lines(), is_vertical) << css;
+    EXPECT_EQ(styles.has_vertical_lines(), lines) << css;
+    EXPECT_EQ(styles.has_vertical_pages(), pages) << css;
   }
 }
 
