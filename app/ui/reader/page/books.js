@@ -88,7 +88,6 @@ const books = (() => {
 
   // --- Boxes
 
-  const isInline = (element) => getComputedStyle(element).display === "inline";
   const isSmall = (element) => {  // hidden from the eye only, for those who listen
     const {width, height} = element.getBoundingClientRect();
     return width <= 1 || height <= 1;
@@ -205,9 +204,8 @@ const books = (() => {
        // and tells a wrong place of this line where it moves on to the next page, unless the room is there.
       of: "body ruby",
       change: (words) => {
-        let block = words.parentElement;
-        while (isInline(block)) block = block.parentElement;
-        const look = getComputedStyle(block), size = px(look, "fontSize"), line = (px(look, "lineHeight") || size) / size;
+        const block = blockAround(words), look = getComputedStyle(block);
+        const size = px(look, "fontSize"), line = (px(look, "lineHeight") || size) / size;
         const room = Math.max(1.2 - line / 2, px(look, "paddingBlockStart") / size);
         return block !== body && [[block, {"padding-block-start": `${room}em`}]];
       },

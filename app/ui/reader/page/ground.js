@@ -28,6 +28,13 @@ const first = (end, test) => {
 const isHidden = (element) => element && element !== body && element !== root &&
     (getComputedStyle(element).display === "none" || isHidden(element.parentElement));
 
+const isInline = (element) => /^(inline|ruby)$/.test(getComputedStyle(element).display);
+const blockAround = (node) => {
+  do node = node.parentElement;
+  while (isInline(node));
+  return node;
+};
+
 const hasGround = (element) => {
   const {backgroundColor, backgroundImage} = getComputedStyle(element);
   return backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";

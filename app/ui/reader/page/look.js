@@ -24,7 +24,7 @@ const look = (() => {
       const note = isVertical ? `background-color: ${fg}30` : `text-decoration: underline dotted ${fg} 1.5px`;
       return `
         ::selection { background: ${link}40; }
-        [qvl-quoting] rt { visibility: hidden !important; }
+        [qvl-aside] { visibility: hidden !important; }
         ${Object.entries(hl).map(([name, colour]) => highlight(name, `background-color: ${colour}`)).join(" ")}
         ${highlight("note", note)}
         svg ${highlight("note", "text-decoration: none")}  /* a line below the text of a drawing crashes the engine */`;

@@ -8,13 +8,26 @@ const marks = (() => {
     return selection.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null;
   };
 
-  // Without how its words are read, which stands beside them in Japanese, and where they may be parted: no search would
-  // find them.
+  // A link of a few signs that a book or its tool calls one, or sets smaller than the words. The number of a page or
+  // figure belongs to its sentence.
+  const isNoteNumber = (link) => {
+    if (link.matches('[*|type~="noteref"], [role~="doc-noteref"]')) return true;
+    const said = link.textContent.trim(), size = (element) => parseFloat(getComputedStyle(element).fontSize);
+    if (!said || said.length > 6 || /\p{L}{2}/u.test(said)) return false;
+    return /^\[.*\]$/.test(said) || link.matches('[class*="note" i]') ||
+        size([link, ...link.querySelectorAll("*")].at(-1)) < size(blockAround(link));
+  };
+
+  // Without how its words are read, which stands beside them in Japanese, without the numbers of notes, and without
+  // where words may be parted: no search would find them.
   const quoted = () => {
-    root.setAttribute("qvl-quoting", "");
+    const range = selected(), {commonAncestorContainer: around} = range ?? {};
+    const aside = [...around?.querySelectorAll?.("rt, a[*|href]") ?? []].filter(
+        (part) => range.intersectsNode(part) && (part.localName === "rt" || isNoteNumber(part)));
+    for (const part of aside) part.setAttribute("qvl-aside", "");
     const text = getSelection().toString().replaceAll("\u00AD", "");
-    root.removeAttribute("qvl-quoting");
-    return text;
+    for (const part of aside) part.removeAttribute("qvl-aside");
+    return aside.length ? text.replaceAll("  ", " ") : text;  // one stood on either side
   };
 
   // The engine would copy the look of the page, too: light letters, which nobody can read on white paper.
@@ -78,9 +91,8 @@ const marks = (() => {
       const from = Math.max(pages.topOf(now), place.reached), to = pages.topOf(now + 1);
       let said = "", before;
       for (let i = from < to ? text.placeOf(from)[0] : nodes.length; starts[i] < to; ++i) {
-        let around = nodes[i].parentElement;
-        if (isHidden(around) || around.closest("rt, rp")) continue;
-        while (/^(inline|ruby)$/.test(getComputedStyle(around).display)) around = around.parentElement;
+        const {parentElement: words} = nodes[i], around = blockAround(nodes[i]);
+        if (isHidden(words) || words.closest("rt, rp")) continue;
         const isNew = around !== before || isBehindBreak(nodes[i]);
         said += (isNew ? " " : "") + all.slice(Math.max(starts[i], from), Math.min(starts[i + 1] ?? to, to));
         before = around;
