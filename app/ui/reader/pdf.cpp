@@ -121,13 +121,11 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return text.peek()->isAt(at) ? Cursor::text : Cursor::arrow;
   }
 
-  // The wheel, where the page goes no further. Who scrolls back reads on at the foot of the page before.
+  // The wheel, where the page goes no further.
   bool rolledPast(double dx, double dy) {
     if (model_->zoom.peek() == PdfZoom()) return false;
     if (std::abs(dx) > std::abs(dy)) return true;
-    const std::uint32_t before = page.peek();
     model_->rolled(dy / 3);  // a notch too many at the end of the page does not turn it
-    if (page.peek() < before) arrivesAt = Bottom;
     return true;
   }
 
@@ -187,14 +185,14 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     const std::uint32_t last = pages.peek()->count() - 1, now = page.peek();
     switch (asked->kind) {
       case ReaderNavigation::next: return now < last ? show(now + 1) : void();
-      case ReaderNavigation::previous: return now > 0 ? show(now - 1) : void();
+      case ReaderNavigation::previous: return now > 0 ? show(now - 1, Bottom) : void();  // where one reads on
       case ReaderNavigation::go: return show(std::min(asked->to.page.value_or(0), last));
     }
   }
 
-  void show(std::uint32_t shown) {
+  void show(std::uint32_t shown, Align at = Top) {
     arriving = sheet;
-    arrivesAt = Top;
+    arrivesAt = at;
     if (showing_ > 0 && shown == page.peek()) return report();
     page = shown;
     text = std::make_shared<const PageText>();

@@ -268,10 +268,15 @@ TEST_F(PdfScreen, AnEnlargedPageIsReadToItsFootBeforeItTurns) {
   settle();
   EXPECT_EQ(page(), 1u);
   EXPECT_EQ(model->scrolled.offset, 0);
-  window.tree().input().wheel({300, 300}, 0, -180);
-  settle();
-  EXPECT_EQ(page(), 0u);
-  EXPECT_EQ(model->scrolled.left(), 0);
+  const auto roll = [&] { window.tree().input().wheel({300, 300}, 0, -180); };
+  for (const auto& back : {std::function<void()>(roll), {[&] { window.key("PageUp"); }}}) {
+    back();
+    settle();
+    EXPECT_EQ(page(), 0u);
+    EXPECT_EQ(model->scrolled.left(), 0);
+    model->go({.page = 1});
+    settle();
+  }
 }
 
 TEST_F(PdfScreen, TextThatComesLateBelongsToItsOwnPage) {
