@@ -169,6 +169,7 @@ View ReaderWindow::body() const {
         return true;
       })
       .shortcut("Ctrl+W", [model] { model->close(); })
+      .shortcut("Alt+Left", [model] { model->goBack(); })
       .sheet(model->showContents.bind(), [model] { return ReaderContents{model}; }, {.width = 420, .height = 520})
       .sheet(editing, [model] { return HighlightEditor{model}; }, {.width = 420})
       .alert(failed,

@@ -148,7 +148,8 @@ TEST_F(ReaderScreen, WhoLooksAboutWithTheSliderComesBackToThePageThatWasBeingRea
     settle();
   }
   EXPECT_EQ(page.place("Position in book"), slider);
-  page.press("Go Back");
+  EXPECT_TRUE(page.has("Go Back"));
+  page.key("Alt+Left");
   EXPECT_EQ(model->navigation->to.spine, 1u);
   EXPECT_EQ(model->navigation->to.prog, 0.5);
   EXPECT_FALSE(page.has("Go Back"));
