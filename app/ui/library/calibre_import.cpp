@@ -72,14 +72,16 @@ std::string CalibreImportModel::summary() const {
 void CalibreImportModel::importFromCalibre() {
   if (isRunning()) return;
   const auto found = client_.findCalibreLibraries();
-  if (!found.empty() && client_.canRead(found.front().path)) return read(found.front().path);
-  chooseFolder([this](const std::string& path) { read(path); });
+  const auto* const last = stateAs<CalibreImportReport>(*this);
+  const bool isAgain = last && last->ratings_waiting > 0;  // as its report says
+  if (!found.empty() && client_.canRead(found.front().path)) return read(found.front().path, isAgain);
+  chooseFolder([this](const std::string& path) { read(path, true); });
 }
 
-void CalibreImportModel::chooseFolder(std::function<void(const std::string&)> chosen) {
+void CalibreImportModel::chooseFolder(std::function<void(const std::string&)> chosen, const std::string& why) {
   const auto found = client_.findCalibreLibraries();
   library_.surroundings.desktop.openFiles(
-      {.title = "Choose the folder of your calibre library. Nothing in it is changed.",
+      {.title = why + "Choose the folder of your calibre library. Nothing in it is changed.",
        .folder = true,
        .name = found.empty() ? client_.home() : found.front().path},
       [alive = library_.weak_from_this(), chosen = std::move(chosen)](const std::vector<std::string>& folders) {
@@ -93,14 +95,18 @@ void CalibreImportModel::begin(const std::string& path) {
   state = CalibreProgress{};
 }
 
-void CalibreImportModel::read(const std::string& path) {
+void CalibreImportModel::read(const std::string& path, bool isWanted) {
   if (isRunning()) return;
   begin(path);  // on a slow disk it takes a while
-  job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
-    if (!info) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
+  job_.run(client_.calibreLibraryInfo(path), [=, this](const core::Result<interface::CalibreLibraryInfo>& info) {
+    const bool begins = info && (isWanted || info->importable == 0 || info->imported < info->importable);
+    if (!begins) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
     if (!info && info.error().is_cancelled()) return void(state = Stopped{});
     state = std::nullopt;
     if (!info) return library_.account.presentError(info.error());
+    if (!begins)
+      return chooseFolder([this](const std::string& other) { read(other, true); },
+                          "All books of “" + *libraryName + "” are here. ");
     // Ratings need a reader profile. Without one the report says so.
     start(path, info->read_columns, library_.clients.social && info->rated > 0);
   });

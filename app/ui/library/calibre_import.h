@@ -23,7 +23,8 @@ class CalibreImportModel final : public AccountModel {
   double fraction() const;
   std::string summary() const;
 
-  // The library that calibre's settings name, else one that the reader chooses, with the columns that it suggests.
+  // The library that calibre's settings name, else one that the reader chooses, with the columns that it suggests. They
+  // are asked also when all of that one is here, since they may have another.
   void importFromCalibre();
   void start(const std::string& path, const model::CalibreReadColumns&, bool ratings);  // unless one runs
   void cancel();
@@ -31,11 +32,11 @@ class CalibreImportModel final : public AccountModel {
   void dismiss();  // once it has ended
 
   // `chosen` is not called when the reader cancels or has signed out; what it captures must last as the account does.
-  void chooseFolder(std::function<void(const std::string& path)> chosen);
+  void chooseFolder(std::function<void(const std::string& path)> chosen, const std::string& why = "");
 
  private:
   void begin(const std::string& path);
-  void read(const std::string& path);
+  void read(const std::string& path, bool isWanted);  // also when all of it is here
 
   LibraryModel& library_;
   interface::CalibreClient& client_;
