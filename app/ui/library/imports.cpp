@@ -1,13 +1,16 @@
 #include "app/ui/library/imports.h"
 
+#include <algorithm>
+
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/log.h"
+#include "core/base/text.h"
 #include "core/model/problem.h"
 
 namespace app {
 
-const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3", "azw"};
+static const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3", "azw"};
 
 // Of the service or the way to it, not of the file.
 static bool isPassing(const core::CoreError& error) {
@@ -53,11 +56,22 @@ void Imports::importFiles(const std::vector<std::string>& paths) {
   if (!isRunning) next();
 }
 
+bool Imports::importBooks(std::vector<std::string> paths) {
+  const std::size_t others = std::erase_if(paths, [](const std::string& path) {
+    const std::string ending = core::lower(std::filesystem::path(path).extension().string());
+    return ending.empty() || !std::ranges::count(importableEndings, ending.substr(1));
+  });
+  importFiles(paths);
+  if (others > 0)
+    library_.toasts.info("Only EPUB, PDF, MOBI and AZW3 files can be added, and no folders.", "import-kind");
+  return !paths.empty();
+}
+
 void Imports::choose() {
   library_.surroundings.desktop.openFiles(
       {.title = "Add Books", .endings = importableEndings, .many = true},
       [this, alive = library_.weak_from_this()](const std::vector<std::string>& files) {
-        if (!alive.expired()) importFiles(files);
+        if (!alive.expired()) importBooks(files);
       });
 }
 

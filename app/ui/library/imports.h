@@ -17,8 +17,6 @@ namespace app {
 class LibraryModel;
 struct Unsaved;
 
-extern const std::vector<std::string> importableEndings;  // "epub", ...
-
 // Files on their way into the library, one after the other. More files join the running batch. While the service is out
 // of reach they wait, and go on by themselves.
 class Imports {
@@ -44,6 +42,8 @@ class Imports {
   std::size_t total() const { return total_; }  // files among which those failed
 
   void importFiles(const std::vector<std::string>& paths);
+  // The same for what was dropped or typed, which may be anything. False when no book is among it.
+  bool importBooks(std::vector<std::string> paths);
   void choose();  // asks for files
   void cancel();
   std::vector<std::string> left() const;  // files on their way

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <filesystem>
 
 #include "app/ui/account/sign_in.h"
 #include "app/ui/clubs/views.h"
@@ -15,7 +14,6 @@
 #include "app/ui/window/new_shelf.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"
-#include "core/base/text.h"
 
 namespace app {
 
@@ -63,14 +61,6 @@ static Alert deletion(Edits& edits) {
 
 // --- The library
 
-static std::vector<std::string> importable(std::vector<std::string> files) {
-  std::erase_if(files, [](const std::string& file) {
-    const std::string ending = core::lower(std::filesystem::path(file).extension().string());
-    return ending.empty() || !std::ranges::count(importableEndings, ending.substr(1));
-  });
-  return files;
-}
-
 struct SignedIn {
   std::shared_ptr<LibraryModel> kept;  // for all views in here, until they have gone
   LibraryModel& library = *kept;
@@ -92,15 +82,7 @@ struct SignedIn {
         If(dropping, [] { return Filled({}, Clear).border(QvlColor::accent, 3, rounded(12)).padding(4).fill(); });
     return (library.navigation.phone ? PhoneTabsView(library) : panes())
         .onDrop(
-            {"files"},
-            [this](const Drop& drop) {
-              const auto files = importable(drop.files);
-              library.imports.importFiles(files);
-              if (files.size() < drop.files.size())
-                library.toasts.info("Only EPUB, PDF, MOBI and AZW3 files can be dropped here, and no folders.", "drop");
-              return !files.empty();
-            },
-            dropping.bind())
+            {"files"}, [this](const Drop& drop) { return library.imports.importBooks(drop.files); }, dropping.bind())
         .overlay(frame, Center, false)
         .with([this](const View& window) { return withLinkedBook(window, library); })
         .with([this](const View& window) { return withDeviceQuestions(window, library); })

@@ -48,6 +48,20 @@ TEST_F(ImportsTest, TellHowMuchOfALargeFileIsSent) {
   EXPECT_EQ(percent, (std::set{0, 25}));
 }
 
+// In the desktop's dialog any path can be typed.
+TEST_F(ImportsTest, TakeBooksOnly) {
+  computer.desktop.files = {"/books/Emma.EPUB", "/books/notes.txt"};
+  library.imports.choose();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.asked("importFile"), 1);
+  computer.desktop.files = {"/books/notes.txt", "/books"};
+  library.imports.choose();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.asked("importFile"), 1);
+  EXPECT_EQ(library.toasts.current.peek()->message,
+            "Only EPUB, PDF, MOBI and AZW3 files can be added, and no folders.");
+}
+
 TEST_F(ImportsTest, SayWhichBooksWereHereBefore) {
   const auto given = files(2);
   const auto told = [&](const std::vector<std::string>& paths) {

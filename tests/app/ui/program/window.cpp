@@ -130,7 +130,7 @@ TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
   rest();
   EXPECT_EQ(fakes.library.asked("importFile"), 2);
   EXPECT_TRUE(window->text().contains("One"));
-  EXPECT_TRUE(window->text().contains("Only EPUB, PDF, MOBI and AZW3 files can be dropped"));
+  EXPECT_TRUE(window->text().contains("Only EPUB, PDF, MOBI and AZW3 files can be added"));
   EXPECT_FALSE(window->hasSheet());
 
   fakes.library.errors["importFile"] = {.category = core::ErrorCategory::internal, .message = "It is damaged."};
