@@ -213,7 +213,8 @@ void ClubOutbox::take(const Result<std::vector<model::QueuedPost>>& queue) {
   tellOfDamage();
   queued.edit([&](ShownPosts& all) {
     all.clear();
-    for (const auto& post : *queue) all.push_back(std::make_shared<const ShownPost>(model::pending_post(post)));
+    for (const auto& post : *queue)
+      all.push_back(std::make_shared<const ShownPost>(model::pending_post(post), 0, post.queued_ms));
   });
   const bool wantsFlush = std::exchange(wants_flush_, false);
   if (std::ranges::all_of(*queue, [](const auto& post) { return post.refusal.has_value(); })) return again_.cancel();

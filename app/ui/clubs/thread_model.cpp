@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/social/conversations.h"
+#include "core/base/time.h"
 #include "core/interface/clubs.h"
 #include "core/interface/highlights.h"
 #include "core/model/clubs/texts.h"
@@ -186,8 +187,12 @@ void ClubThreadModel::hear(const model::LiveEvent& event) {
 
 // The service tells of a post before it answers its author, who does not know its id until then.
 bool ClubThreadModel::hasArrived(const ShownPost& pending) const {
+  constexpr std::uint64_t clocksApart = 60'000;
+  const auto isOlder = [&](const ShownPost& post) {  // the same words, said on another day
+    return core::parse_time(post.created_at).value_or(pending.queuedMs) + clocksApart < pending.queuedMs;
+  };
   return !pending.refusal && std::ranges::any_of(said(), [&](const auto& post) {
-    return post->body == pending.body && post->author.handle == pending.author.handle &&
+    return !isOlder(*post) && post->body == pending.body && post->author.handle == pending.author.handle &&
            post->parent_id == pending.parent_id && !known_.contains(post->id) &&
            std::ranges::none_of(*outbox.sent, [&](const auto& own) { return own->id == post->id; });
   });

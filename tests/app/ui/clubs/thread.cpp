@@ -4,6 +4,7 @@
 #include "app/ui/clubs/thread_views.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/library/leave_question.h"
+#include "core/base/time.h"
 #include "tests/app/late.h"
 #include "tests/app/ui/screen.h"
 
@@ -188,6 +189,16 @@ TEST_F(ClubThreads, APostWhoseAnswerWasLostStandsOnce) {
     EXPECT_EQ(bodies(), Titles{"Yes"});
     EXPECT_FALSE(page->has("Waiting to send"));
   }
+}
+
+TEST_F(ClubThreads, APostThatWaitsStaysThoughTheSameWordsWereSaidBefore) {
+  addPost(fakes, general, "Yes", {me(), "Me"});
+  service.posts.back().created_at = "2024-03-01T12:00:00Z";
+  service.is_offline = true;
+  service.queue.push_back({"k", club, general, {"Yes"}, {me(), "Me"}, *core::parse_time("2024-03-01T12:02:00Z")});
+  library.get<ClubOutbox>().flush();
+  open(general);
+  EXPECT_EQ(page->all("Waiting to send").size(), 1u);
 }
 
 TEST_F(ClubThreads, ALongOneOpensAtItsEndAndFollowsIt) {
