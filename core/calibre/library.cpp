@@ -261,7 +261,7 @@ class Reader {
           return author;
         },
         [this](Book& book, const model::Author& author) {
-          if (core::trim(author.name).empty() || is_unknown(author.name)) return;
+          if (core::trim(author.name).empty() || model::is_unknown(author.name)) return;
           book.metadata.authors.push_back(
               {copy(author.name), author.sort ? std::optional(copy(*author.sort)) : std::nullopt});
         });
@@ -391,12 +391,6 @@ class Reader {
 };
 
 }  // namespace
-
-bool is_unknown(std::string_view name) {
-  constexpr std::string_view words[] = {"Unknown",     "Unbekannt",    "Desconocido", "Inconnu",    "Inconnu(e)",
-                                        "Sconosciuto", "Desconhecido", "Onbekend",    "Неизвестно", "Неизвестный"};
-  return std::ranges::find(words, name) != std::end(words);
-}
 
 Library open(const fs::path& folder, const fs::path& scratch, const Stop& stop) try {
   std::error_code unreadable;

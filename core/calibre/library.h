@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -16,8 +15,6 @@ namespace calibre {
 
 using Column = model::CalibreColumn;
 using CustomValue = std::variant<bool, double, std::string, std::vector<std::string>>;
-
-bool is_unknown(std::string_view name);  // what calibre calls a book or an author without a name, in its own language
 
 struct BookFile {
   model::BookFormat format;

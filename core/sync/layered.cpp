@@ -116,7 +116,8 @@ std::optional<Layered> layered_metadata(const model::EntityState& book) {
   }
   for (const std::string& subject : std::exchange(layers.file.subjects, {}))
     std::ranges::move(model::subjects_in(subject), std::back_inserter(layers.file.subjects));
-  // As calibre writes it into books of all kinds.
+  // As calibre writes them into books of all kinds.
+  std::erase_if(layers.file.authors, [](const model::Author& author) { return model::is_unknown(author.name); });
   if (auto& published = layers.file.published; published && published->ends_with(":00+00:00"))
     published = model::calibre_day(*published);
   if (auto link = catalog_link(book)) layers.catalog = std::move(link->canonical);

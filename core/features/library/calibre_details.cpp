@@ -9,6 +9,7 @@
 #include "core/features/sync/pass.h"
 #include "core/json/codec.h"
 #include "core/json/value.h"
+#include "core/model/library/texts.h"
 #include "core/model/social/history_csv.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
@@ -64,7 +65,11 @@ std::vector<std::string> ratings_csv(std::span<const calibre::Book> books) {
     if (!book.rating) continue;
     if (rows++ % model::most_history_rows == 0) files.emplace_back("title,authors,isbn,rating\n");
     std::string authors;
-    for (const model::Author& author : book.metadata.authors) authors += (authors.empty() ? "" : ", ") + author.name;
+    for (const model::Author& author : book.metadata.authors) {
+      std::string name = author.name;
+      std::ranges::replace(name, ',', ' ');  // or "Ryan, Anthony" would be two people
+      authors += (authors.empty() ? "" : ", ") + core::collapse(name);
+    }
     const auto& identifiers = book.metadata.identifiers;
     const auto isbn = std::ranges::find(identifiers, model::IdentifierScheme{}, &model::Identifier::scheme);
     files.back() += csv_field(book.metadata.title) + ',' + csv_field(authors) + ',' +
@@ -93,7 +98,7 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const Ca
   std::ranges::move(keep_file_metadata(account, book), std::back_inserter(edits));
   const json::Value details = json::to_value(known);
   for (const std::string_view field : core::sync::layered_fields) {
-    if (is_set(state, layers, field) || (field == "title" && calibre::is_unknown(known.title))) continue;
+    if (is_set(state, layers, field) || (field == "title" && model::is_unknown(known.title))) continue;
     model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);
     if (!is_blank(edit.value) && !would_be_refused(edit, *account.cache, clock.unix_ms()))
       edits.push_back(std::move(edit));

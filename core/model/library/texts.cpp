@@ -231,6 +231,12 @@ std::optional<std::string> calibre_day(std::string_view time) {
   return core::day_text(*day + std::chrono::days(is_next_day));
 }
 
+bool is_unknown(std::string_view name) {
+  constexpr std::string_view words[] = {"unknown",     "unbekannt",    "desconocido", "inconnu",    "inconnu(e)",
+                                        "sconosciuto", "desconhecido", "onbekend",    "неизвестно", "неизвестный"};
+  return std::ranges::count(words, core::lower(name)) > 0;
+}
+
 std::vector<std::string> paragraphs(std::string_view description) {
   const std::string text = with_entities_read(without_tags(description));
   std::vector<std::string> found;

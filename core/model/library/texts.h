@@ -34,6 +34,7 @@ std::string without_time(std::string_view date);   // "2024-03-05" of "2024-03-0
 // From 13 hours east to 10 west, where nearly all people live, each stands for one day. Another time of day is one of
 // the day that it names. It writes the year 101 when it knows none.
 std::optional<std::string> calibre_day(std::string_view time);
+bool is_unknown(std::string_view name);  // what calibre calls a book or an author without a name, in its own language
 
 std::vector<std::string> paragraphs(std::string_view description);  // of HTML or plain text
 std::vector<std::string> subjects_in(std::string_view text);        // "dragons;fantasy;war" holds three

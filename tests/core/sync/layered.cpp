@@ -54,6 +54,13 @@ TEST_F(Book, IsOfTheDayThatCalibreMeant) {
   }
 }
 
+TEST_F(Book, HasNoAuthorWhereCalibreKnowsNone) {
+  write_metadata(R"({"title":"Emma","authors":[{"name":"Desconocido"},{"name":"Jane Austen"}]})", 10);
+  const auto authors = layered_metadata(state)->effective.authors;
+  ASSERT_EQ(authors.size(), 1);
+  EXPECT_EQ(authors[0].name, "Jane Austen");
+}
+
 TEST_F(Book, TheUsersWordCountsFirstThenTheCatalogsThenTheFiles) {
   write_metadata(R"({"title":"File"})", 10);
   EXPECT_EQ(title(), "File (file)");

@@ -399,13 +399,14 @@ TEST(CalibreNotes, KeysOutlastAMoveAndRatingsAreQuoted) {
   EXPECT_EQ(features::book_key("k", {42, "u1"}), "calibre.import.k.u1");
   EXPECT_EQ(features::book_key("k", {42}), "calibre.import.k.42");
   const calibre::Book books[] = {{.metadata = {.title = "Say \"no\"",
-                                               .authors = {{"A"}, {"B"}},
+                                               .authors = {{"Ryan, Anthony"}, {"B"}},
                                                .identifiers = {{{model::IdentifierScheme::asin}, "x"}, {{}, "978"}}},
                                   .rating = 7},
                                  {.metadata = {.title = "Unrated"}},
                                  {.metadata = {.title = "Emma"}, .rating = 8}};
   EXPECT_EQ(features::ratings_csv(books),
-            std::vector<std::string>{"title,authors,isbn,rating\n\"Say \"\"no\"\"\",\"A, B\",978,3.5\nEmma,,,4\n"});
+            std::vector<std::string>{
+                "title,authors,isbn,rating\n\"Say \"\"no\"\"\",\"Ryan Anthony, B\",978,3.5\nEmma,,,4\n"});
   const auto files = features::ratings_csv(std::vector(model::most_history_rows + 1, books[0]));
   EXPECT_EQ(files.size(), 2u);
   for (const std::string& csv : files) EXPECT_TRUE(model::parse_history(csv, model::ImportFormat::generic));
