@@ -21,6 +21,8 @@ std::optional<std::string> demanded_nonce(int status, const net::Headers& answer
 
 void check_clock(const net::Headers& answer, const core::Clock& clock) {
   constexpr std::uint64_t tolerated = 5;  // seconds
+  for (const net::Header& header : answer)
+    if (header.is("WWW-Authenticate") && header.value.contains("invalid_token")) return;  // the proof was sound
   const std::uint64_t here = clock.unix_ms() / 1000, there = net::server_time(answer).value_or(here);
   if (std::max(here, there) - std::min(here, there) > tolerated) throw AuthError(AuthError::Kind::wrong_clock);
 }

@@ -14,7 +14,7 @@ inline constexpr std::string_view replica_file = "replica.file";        // the n
 inline constexpr std::string_view newest_stamp = "hlc.max";             // of all applied operations
 inline constexpr std::string_view newest_from_service = "hlc.service";  // of those that came from the service
 inline constexpr std::string_view newest_in_snapshot = "hlc.snapshot";
-inline constexpr std::string_view newest_known = "hlc.known";  // of what is no news, while the log is read from its start
+inline constexpr std::string_view newest_known = "hlc.known";  // the same, while the log is read from its start
 inline constexpr std::string_view cursor = "sync.cursor";
 inline constexpr std::string_view push_generation = "sync.push_generation";
 }  // namespace meta

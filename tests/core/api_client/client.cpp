@@ -266,7 +266,10 @@ TEST_F(Service, WhichRefusesATokenIsAskedOnceMoreWithAnother) {
   ScriptedServer server([&](Visit& visit) {
     *heard.lock() += visit.header("Authorization") + " " + visit.header("DPoP") + " " + visit.body() + "\n";
     if (visit.path == "/token" && visit.header("Authorization") == "DPoP new") return visit.answer(200, "welcome");
-    visit.answer(401, "", {{"Date", "Tue, 14 Nov 2023 20:13:20 GMT"}});  // two hours behind the test's clock
+    const char* const fault = visit.path == "/ended" ? "invalid_token" : "invalid_dpop_proof";
+    visit.answer(401, "",
+                 {{"Date", "Tue, 14 Nov 2023 20:13:20 GMT"},  // two hours behind the test's clock
+                  {"WWW-Authenticate", "DPoP error=\"" + std::string(fault) + "\""}});
   });
   const ApiClient api = client(server);
   const auto signer = std::make_shared<OpenSigner>();
@@ -286,7 +289,8 @@ TEST_F(Service, WhichRefusesATokenIsAskedOnceMoreWithAnother) {
     EXPECT_TRUE(std::string(failure.what()).starts_with("This computer's clock is wrong")) << failure.what();
     EXPECT_EQ(failure.error().category, ErrorCategory::unavailable);
   }
-  EXPECT_EQ(renewals, 2);
+  EXPECT_EQ(api.open({.address = "/ended"}, bound, {}).status, 401);
+  EXPECT_EQ(renewals, 3);
 }
 
 TEST_F(Service, MayAnswerForHours) {
