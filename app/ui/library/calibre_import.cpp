@@ -99,14 +99,14 @@ void CalibreImportModel::read(const std::string& path, bool isWanted) {
   if (isRunning()) return;
   begin(path);  // on a slow disk it takes a while
   job_.run(client_.calibreLibraryInfo(path), [=, this](const core::Result<interface::CalibreLibraryInfo>& info) {
-    const bool begins = info && (isWanted || info->importable == 0 || info->imported < info->importable);
+    const bool begins = info && (isWanted || info->imported < info->importable);
     if (!begins) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
     if (!info && info.error().is_cancelled()) return void(state = Stopped{});
     state = std::nullopt;
     if (!info) return library_.account.presentError(info.error());
     if (!begins)
       return chooseFolder([this](const std::string& other) { read(other, true); },
-                          "All books of “" + *libraryName + "” are here. ");
+                          "“" + *libraryName + "” has nothing new. ");
     // Ratings need a reader profile. Without one the report says so.
     start(path, info->read_columns, library_.clients.social && info->rated > 0);
   });

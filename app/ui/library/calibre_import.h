@@ -24,7 +24,7 @@ class CalibreImportModel final : public AccountModel {
   std::string summary() const;
 
   // The library that calibre's settings name, else one that the reader chooses, with the columns that it suggests. They
-  // are asked also when all of that one is here, since they may have another.
+  // are asked also when that one has nothing new, since they may have another.
   void importFromCalibre();
   void start(const std::string& path, const model::CalibreReadColumns&, bool ratings);  // unless one runs
   void cancel();
@@ -36,7 +36,7 @@ class CalibreImportModel final : public AccountModel {
 
  private:
   void begin(const std::string& path);
-  void read(const std::string& path, bool isWanted);  // also when all of it is here
+  void read(const std::string& path, bool isWanted);  // also when it has nothing new
 
   LibraryModel& library_;
   interface::CalibreClient& client_;

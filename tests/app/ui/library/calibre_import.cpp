@@ -53,13 +53,13 @@ TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   EXPECT_EQ(calibre.imports.size(), 2);
 }
 
-TEST_F(CalibreImport, AsksForAnotherLibraryOnceAllOfTheFirstIsHere) {
+TEST_F(CalibreImport, AsksForAnotherLibraryWhereTheFirstHasNothingNew) {
   calibre.libraries = {{"/books"}};
   calibre.info.imported = calibre.info.importable;
   computer.desktop.files = {"/other"};
   import.importFromCalibre();
   settle(page);
-  EXPECT_TRUE(computer.desktop.asked.at(0).contains("All books of “books” are here."));
+  EXPECT_TRUE(computer.desktop.asked.at(0).contains("“books” has nothing new."));
   ASSERT_EQ(calibre.imports.size(), 1);
   EXPECT_EQ(calibre.imports[0].library, "/other");
 
