@@ -240,9 +240,15 @@ View ReaderChrome::body() const {
 }
 
 View ReaderBanner::body() const {
-  if (model->chromeVisible && isBeside(*model->notice)) return {};
-  return If(*model->notice,
-            [this](const ReaderNotice& now) { return banner(*model, now).with(below(model->settings->theme)); });
+  const std::optional<ReaderNotice>& notice = model->notice;
+  const bool isShown = notice && !(model->chromeVisible && isBeside(notice));
+  // One that was higher than the slider keeps its room in a text. With more room, the next lines would stand on the
+  // page before, and whoever turned to them would see that one again.
+  const std::optional<ReaderNotice> laidOut = isShown ? notice : model->isPicture ? std::nullopt : *last;
+  const View view =
+      If(laidOut, [&](const ReaderNotice& now) { return banner(*model, now).with(below(model->settings->theme)); });
+  return (isShown ? view : view.disabled().silent().opacity(0).mouseThrough())
+      .task(isShown ? notice->message() : "", [laidOut, last = last.bind()] { last.set(laidOut); });
 }
 
 }  // namespace app

@@ -46,6 +46,7 @@ struct ReaderChrome {
 // What the book has to say; nothing while it is silent. It stands in the slider's place and hides no line.
 struct ReaderBanner {
   std::shared_ptr<ReaderModel> model;
+  State<std::optional<ReaderNotice>> last{};
   View body() const;
 };
 

@@ -279,13 +279,15 @@ TEST_F(ReaderScreen, ANoticeStandsInTheSlidersPlaceAndMovesNoLine) {
     const double last = page.place("Note").bottom();
     EXPECT_LE(last, page.place("Continue from Phone, Chapter 3").y) << "the notice hides lines";
     EXPECT_GT(page.place("Not Now").bottom(), page.place("Position in book").y);
-    if (width == 420) continue;
+    const Rect words = page.place("Continue from Phone, Chapter 3");
+    page.click({words.x + 5, words.y + 5});
+    EXPECT_TRUE(*model->chromeVisible) << "a click on the notice is none on the page";
     page.press("Not Now");
+    EXPECT_FALSE(page.has("Not Now"));
     EXPECT_EQ(page.place("Note").bottom(), last) << "lines have moved";
   }
-  const Rect words = page->place("Continue from Phone, Chapter 3");
-  page->click({words.x + 5, words.y + 5});
-  EXPECT_TRUE(*model->chromeVisible) << "a click on the notice is none on the page";
+  model = make();
+  show();
   model->toggleChrome();
   page->settle();
   page->press("Continue");
