@@ -72,18 +72,14 @@ std::string CalibreImportModel::summary() const {
 void CalibreImportModel::importFromCalibre() {
   if (isRunning()) return;
   const auto found = client_.findCalibreLibraries();
-  const auto* const last = stateAs<CalibreImportReport>(*this);
-  const bool isAgain = last && last->ratings_waiting > 0;  // as its report says
-  if (!found.empty() && client_.canRead(found.front().path)) return read(found.front().path, isAgain);
+  if (!found.empty() && client_.canRead(found.front().path)) return read(found.front().path, false);
   chooseFolder([this](const std::string& path) { read(path, true); });
 }
 
-void CalibreImportModel::chooseFolder(std::function<void(const std::string&)> chosen, const std::string& why) {
+void CalibreImportModel::chooseFolder(std::function<void(const std::string&)> chosen, const std::string& title) {
   const auto found = client_.findCalibreLibraries();
   library_.surroundings.desktop.openFiles(
-      {.title = why + "Choose the folder of your calibre library. Nothing in it is changed.",
-       .folder = true,
-       .name = found.empty() ? client_.home() : found.front().path},
+      {.title = title, .folder = true, .name = found.empty() ? client_.home() : found.front().path},
       [alive = library_.weak_from_this(), chosen = std::move(chosen)](const std::vector<std::string>& folders) {
         const auto library = alive.lock();
         if (library && library->account.isReady() && !folders.empty()) chosen(folders.front());
@@ -106,7 +102,8 @@ void CalibreImportModel::read(const std::string& path, bool isWanted) {
     if (!info) return library_.account.presentError(info.error());
     if (!begins)
       return chooseFolder([this](const std::string& other) { read(other, true); },
-                          "“" + *libraryName + "” has nothing new. ");
+                          "“" + *libraryName +
+                              "” has no new books. Choose another calibre library, or the same again for its ratings.");
     // Ratings need a reader profile. Without one the report says so.
     start(path, info->read_columns, library_.clients.social && info->rated > 0);
   });

@@ -24,7 +24,7 @@ class CalibreImportModel final : public AccountModel {
   std::string summary() const;
 
   // The library that calibre's settings name, else one that the reader chooses, with the columns that it suggests. They
-  // are asked also when that one has nothing new, since they may have another.
+  // are asked also when that one has no new books, since they may have another.
   void importFromCalibre();
   void start(const std::string& path, const model::CalibreReadColumns&, bool ratings);  // unless one runs
   void cancel();
@@ -32,11 +32,12 @@ class CalibreImportModel final : public AccountModel {
   void dismiss();  // once it has ended
 
   // `chosen` is not called when the reader cancels or has signed out; what it captures must last as the account does.
-  void chooseFolder(std::function<void(const std::string& path)> chosen, const std::string& why = "");
+  void chooseFolder(std::function<void(const std::string& path)> chosen,
+                    const std::string& title = "Choose the folder of your calibre library. Nothing in it is changed.");
 
  private:
   void begin(const std::string& path);
-  void read(const std::string& path, bool isWanted);  // also when it has nothing new
+  void read(const std::string& path, bool isWanted);  // also when it has no new books
 
   LibraryModel& library_;
   interface::CalibreClient& client_;

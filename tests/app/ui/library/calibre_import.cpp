@@ -53,23 +53,15 @@ TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   EXPECT_EQ(calibre.imports.size(), 2);
 }
 
-TEST_F(CalibreImport, AsksForAnotherLibraryWhereTheFirstHasNothingNew) {
+TEST_F(CalibreImport, AsksForAnotherLibraryWhereTheFirstHasNoNewBooks) {
   calibre.libraries = {{"/books"}};
   calibre.info.imported = calibre.info.importable;
   computer.desktop.files = {"/other"};
   import.importFromCalibre();
   settle(page);
-  EXPECT_TRUE(computer.desktop.asked.at(0).contains("“books” has nothing new."));
+  EXPECT_TRUE(computer.desktop.asked.at(0).contains("“books” has no new books."));
   ASSERT_EQ(calibre.imports.size(), 1);
   EXPECT_EQ(calibre.imports[0].library, "/other");
-
-  calibre.report.ratings_waiting = 2;  // so that it says to import again
-  import.start("/books", {}, true);
-  settle(page);
-  import.importFromCalibre();
-  settle(page);
-  EXPECT_EQ(calibre.imports.back().library, "/books");
-  EXPECT_EQ(computer.desktop.asked.size(), 1);
 }
 
 TEST_F(CalibreImport, TheBarShowsThatTheLibraryIsLookedAt) {
