@@ -72,7 +72,8 @@ void write_apnx(devices::ReaderFiles& storage, const std::string& path, formats:
     ApnxIndex index = ApnxIndex::load(storage);
     std::string& digest = index.files[path];
     const auto there = read_whole(storage, path, devices::ReaderFiles::small_limit);
-    if (there && digest != core::hex(core::blake3(*there))) return;
+    // The same pages are ours, too: the send that wrote them was cut off before the index knew it.
+    if (there && there != pages && digest != core::hex(core::blake3(*there))) return;
     storage.put(path, pages, {});
     digest = core::hex(core::blake3(pages));
     index.save(storage);

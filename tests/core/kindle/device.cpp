@@ -147,6 +147,21 @@ TEST_P(EitherKindle, TheIndexOfPagesIsNotWrittenWithEachOfManyBooksAndWholeInThe
     EXPECT_TRUE(index().contains("/Book " + std::to_string(book) + " - Ann Lee.apnx"));
 }
 
+TEST_P(EitherKindle, PagesOfASendThatWasCutOffAreKnownAfterTheNext) {
+  for (int time = 0; time < 2; ++time) {
+    if (time) drop(".morvenhale/apnx.json");
+    open();
+    reader->list_books({}, {}, {});
+    devices::SendRequest book = request("Dune");
+    book.library_book_id = "0192f0c1-0000-7000-8000-00000000000a";
+    book.metadata.identifiers.clear();
+    EXPECT_EQ(send(std::move(book)), dune + ".azw3");
+    reader->settle({});
+  }
+  const std::string pages = files()[dune + ".sdr/Dune - Ann Lee.apnx"];
+  EXPECT_TRUE(files()[".morvenhale/apnx.json"].contains(core::hex(core::blake3(pages))));
+}
+
 TEST_P(EitherKindle, ABookArrivesUnderTheNamesThatTheLibraryHasForIt) {
   open();
   devices::SendRequest book = request("In the file");
