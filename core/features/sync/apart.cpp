@@ -111,11 +111,13 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
     const auto own = unseen_.find(name);
     const auto stamp = model::Hlc::parse(op.hlc);
     if (own == unseen_.end() || !stamp) continue;
-    auto& [newest, heard] = own->second;
+    auto& [newest, heard, since] = own->second;
     if (op.op_id == newest.op_id) {  // whoever writes later knows it
       unseen_.erase(own);
       all.push_back(owed(OwedKind::sent_word, name));
-    } else if (stamp->replica != cache.replica_id() && cache.is_news(op)) {
+    } else if (stamp->replica == cache.replica_id()) {
+      if (is_newer(op, heard)) since = ' ' + op.op_id.text();
+    } else if (cache.is_news(op)) {
       // Whoever has sent an older one later keeps it. The same again is what a deleted book has left.
       const bool is_known = !heard.hlc.empty() && (op.hlc < heard.hlc || op.value == heard.value);
       if (is_of_read(op) && is_known) continue;
@@ -123,7 +125,7 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, newest);
       const SyncOp& lost = is_own ? newest : op;
-      const std::string about = is_own ? name + " own" : name;
+      const std::string about = name + (is_own ? " own" : "") + since;
       all.push_back(is_note(op) ? owed(OwedKind::lost_text, about, text_of(lost))
                                 : owed(OwedKind::lost_read, about, json::encode(lost)));
     }

@@ -56,6 +56,7 @@ class SaidApart {
   struct Own {
     model::SyncOp newest;
     model::SyncOp heard;  // the newest that others have said
+    std::string since;    // an older own one, which hid that from them: nothing that they say later takes its place
   };
   void keep(model::SyncOp own);
 

@@ -96,6 +96,27 @@ TEST_F(Notes, WrittenApartAreKeptAlsoWhenThePullBreaksOff) {
   for (Computer* computer : {&desk, &train}) EXPECT_EQ(on(*computer), "Compare chapter 3\n\nAsk Ann or Bob");
 }
 
+TEST_F(Notes, WrittenApartAreKeptThoughBothGoOnBeforeTheOneHearsOfTheOther) {
+  write(desk, "Ask Ann");
+  desk.pass();
+  write(train, "Compare chapter 3");
+  service.follow([](support::Visit& visit, const auto&) {
+    const bool is_lost = visit.method == "GET" && visit.path == "/v1/sync/ops";
+    if (is_lost) visit.answer(503);
+    return is_lost;
+  });
+  EXPECT_NE(train.failure(), "");
+  service.follow({});
+  desk.pass();
+  write(desk, "Compare chapter 4");
+  desk.pass();
+  write(train, "Lent to Bob");
+  sync();
+  for (Computer* computer : {&desk, &train})
+    for (const char* const text : {"Ask Ann", "Compare chapter 4", "Lent to Bob"})
+      EXPECT_TRUE(on(*computer).contains(text)) << on(*computer);
+}
+
 // The one text is older than what the train has heard before.
 TEST_F(Notes, WrittenApartAreKeptWhereTheLogIsReadAnew) {
   write(desk, "Tea");

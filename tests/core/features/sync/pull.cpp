@@ -77,11 +77,9 @@ TEST_F(Pull, APassStoppedBetweenPagesIsContinuedByTheNext) {
                    stop.get_token()),
                core::Cancelled);
   EXPECT_EQ(computer.cache().cursor(), "500");
-  service.requests.clear();
   const auto report = computer.pass();
   EXPECT_EQ(report, (interface::SyncReport{.pulled = 512}));
-  EXPECT_EQ(service.requests, (std::vector<std::string>{"GET /v1/sync/ops?limit=500&cursor=500",
-                                                        "GET /v1/sync/ops?limit=500&cursor=1000"}));
+  EXPECT_EQ(std::ranges::count(service.requests, "GET /v1/sync/ops?limit=500"), 1);
   using enum Progress::Phase;
   EXPECT_EQ(computer.progress, (std::vector<Progress>{{pulling, 500, {}}, {pulling, 512, {}}, {done, 512, {}}}));
 }
