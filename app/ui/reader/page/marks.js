@@ -27,7 +27,7 @@ const marks = (() => {
     for (const part of aside) part.setAttribute("qvl-aside", "");
     const text = getSelection().toString().replaceAll("\u00AD", "");
     for (const part of aside) part.removeAttribute("qvl-aside");
-    return aside.length ? text.replaceAll("  ", " ") : text;  // one stood on either side
+    return aside.length ? text.replace(/ (?=[ ,]|\.( |$))/gm, "") : text;  // it stood before a number
   };
 
   // The engine would copy the look of the page, too: light letters, which nobody can read on white paper.

@@ -968,7 +968,7 @@ TEST_F(Paginator, ASelectionLeavesOutTheNumbersOfNotes) {
   static constexpr const char* cases[][2] = {
       {"He left.<a xmlns:e='http://www.idpf.org/2007/ops' e:type='noteref' href='#n'>12</a> She", "He left. She"},
       {"He left.<sup><a href='#n'>*</a></sup> She", "He left. She"},
-      {"He <a href='#n'><sup>[2]</sup></a> left", "He left"},
+      {"He <a href='#n'><sup>[2]</sup></a> left ... <a href='#n'><sup>[3]</sup></a>, once", "He left ..., once"},
       {"He left.<a href='#n'>[2]</a> She", "He left. She"},
       {"He left.<a class='footnote-reference' href='#n'>2</a> She", "He left. She"},
       {"See page <a href='#n'>12</a>, m<sup>2</sup> and 1<sup><a href='#n'>st</a></sup>", "See page 12, m2 and 1st"},
