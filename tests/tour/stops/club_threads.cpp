@@ -24,6 +24,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.act("A Study in Scarlet", "Approve").wait_for("1 member has voted").picture("poll");
   tour.press("Make It the Next Pick").press("Percent").press("Start it now").picture("schedule");
   tour.type("Label", "The first part").press("Save").wait_until_gone("Start it now").press("Done");
+  tour.menu("Club actions", "Open a Poll…").wait_for("Winner").picture("closed-poll").press("Done");
 
   tour.menu("Club actions", "New Meeting…")
       .type("Time zone", "America/New_York")
