@@ -40,11 +40,16 @@ static View FileFindings(ImportModel& import) {
 static Views fileSections(ImportModel& import) {
   const char* const question = "Who can see your imported shelves, ratings and reviews?";
   const std::string name = std::filesystem::path(*import.path).filename();
+  const std::string needsProfile =  // whoever may see them
+      import.social.profileState == SocialModel::ProfileState::missing
+          ? " They are kept with your reader profile, so you make one first."
+          : "";
   return {
       Section(
           {},
           {Text("Bring your shelves, ratings, reviews and reading dates from your own Goodreads or StoryGraph export "
-                "(or any CSV with titles and authors). Up to 5,000 books per file.")
+                "(or any CSV with titles and authors). Up to 5,000 books per file." +
+                needsProfile)
                .fixed(false, true),
            If(!name.empty(), [&] { return FormRow("File", Text(name).lines(1)); }),
            Button(Label(name.empty() ? "Choose CSV File…" : "Choose Another File…", "doc.badge.plus"),
@@ -55,11 +60,7 @@ static Views fileSections(ImportModel& import) {
       Section(
           question, {Picker(question, import.audience.bind(), audiences(), PickerLook::lines)},
           "None of it is posted to anyone's feed. Books you've already shelved or rated here keep what you set. You "
-          "can change this later."),
-      If(import.social.profileState == SocialModel::ProfileState::missing, [] {
-        return Section({}, {Remark("They are kept with your reader profile, so you make one first, whoever can see "
-                                   "them.")});
-      })};
+          "can change this later.")};
 }
 
 static View Running(ImportModel& import, const ImportSummary& summary) {
