@@ -105,8 +105,9 @@ void pull(SyncPass& pass) {
         if (!may_refuse_cursor(error)) throw;
         core::log(core::Level::warn, "qvl_core", "the service refuses the cursor", {{"error", error}});
       }
+    const Page first = read({}, 0);  // of the whole log: what is applied already changes nothing
     cache.set_meta(cache::meta::newest_known, cache.get_meta(cache::meta::newest_in_snapshot).value_or(""));
-    return read({}, 0);  // the whole log: what is applied already changes nothing
+    return first;
   };
 
   core::Workers ahead;  // what is next comes while this is applied
