@@ -181,7 +181,8 @@ MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(author_wor
     if (std::string isbn = isbn_core(identifier); !isbn.empty()) isbns.push_back(std::move(isbn));
   }
 
-  if (authors == std::vector<std::string>{"unknown"}) authors.clear();  // as files and readers say
+  const auto is_unknown = [](const model::Author& author) { return model::is_unknown(author.name); };
+  if (std::ranges::all_of(book.authors, is_unknown)) authors.clear();  // as files and readers say
   language = language_key(book.language.value_or(""));
   std::string text = with_signs(short_form(book.title));
   for (const std::string_view article : {", the", ", an", ", a"})  // "Orchard, The", as names of files have it

@@ -111,6 +111,7 @@ TEST(Match, TheSurestSignDecidesAndIsOnlyAGuessWhereTheBookMayBeAnother) {
       {{numbered(book("Emma"), "1"), book("Dune")}, numbered(book("Dune"), "1"), identifier, 0},
       {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, {.title = "Dune"}, likeness, 1},
       {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, book("Dune", "Unknown"), likeness, 1},
+      {{{.title = "Emma"}}, book("Emma", "Desconocido"), names, 0},
       {{in("en", book("Emma")), in("de-AT", book("Emma"))}, in("DE", book("Emma")), names, 1},
       {{in("en", book("Emma"))}, in("de", book("Emma")), likeness, 0},
       {{in("en-GB", book("Emma"))}, in("eng", book("Emma")), names, 0},
