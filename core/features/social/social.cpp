@@ -62,7 +62,11 @@ std::vector<std::string> blocked_here(const service::Account& account) {
 }
 
 void set_blocked(Service service, const std::string& handle, bool blocks) {
-  service.send({.method = put_or_delete(blocks), .address = "/v1/social/me/blocks/" + handle});
+  try {
+    service.send({.method = put_or_delete(blocks), .address = "/v1/social/me/blocks/" + handle});
+  } catch (const api_client::ApiError& error) {
+    if (blocks || error.status != 404) throw;  // else it was lifted on another computer
+  }
   service::Account& account = *service.account;
   if (blocks) forget_reader(account, handle);
   const auto keep = [&](core::Stop) {  // one after the other, or of two at once one would be forgotten

@@ -175,6 +175,10 @@ TEST_F(Social, WhomTheReaderBlocksIsKnownHereUntilTheyUnblockThem) {
   for (const char* handle : {"@Ann", "bo_b", "cora"}) loop.result(social.setBlocked(handle, true));
   loop.result(social.setBlocked("bo_b", false));
   EXPECT_EQ(social.blockedHere(), std::vector<std::string>{"ann"});
+  fail("DELETE " + block + "ann", 404);  // on another computer they did so before
+  EXPECT_TRUE(loop.result(social.setBlocked("ann", false)));
+  EXPECT_TRUE(social.blockedHere().empty());
+  loop.result(social.setBlocked("ann", true));
   sign_in();
   EXPECT_TRUE(social.blockedHere().empty());
 }
