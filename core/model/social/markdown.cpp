@@ -25,7 +25,7 @@ struct Refused {
 struct Token {
   Inline::Kind kind{};
   std::string_view text{}, url{};
-  bool may_open = true;
+  bool may_open = true, may_close = true;
   std::size_t partner = none;  // of a delimiter that opens a pair
 };
 
@@ -88,15 +88,16 @@ class Tokenizer {
   // "*****" and "5*!" are what somebody gives a book, and "2 * 3 * 4" is a sum.
   Token stars() {
     const std::size_t end = std::min(text_.find_first_not_of('*', at_), text_.size()), count = end - at_;
-    if (count > 3) return take(Inline::plain, count);
+    if (count > 3) rating_end_ = end;
+    const bool is_mark = at_ >= rating_end_;
     std::size_t next = end;
     const std::size_t before = text_.find_last_not_of('*', at_);
     const bool is_behind_word =
         before != none && static_cast<unsigned char>(text_[before]) > ' ' && !is_punctuation(text_[before]);
-    const bool may_open = end < text_.size() && !core::is_white_space(core::next_character(text_, next)) &&
+    const bool may_open = is_mark && end < text_.size() && !core::is_white_space(core::next_character(text_, next)) &&
                           !(is_behind_word && is_punctuation(text_[end]));
     Token token = count > 1 ? take(Inline::strong, 2) : take(Inline::emphasis, 1);
-    token.may_open = may_open;
+    token.may_open = may_open, token.may_close = is_mark;
     return token;
   }
 
@@ -122,11 +123,11 @@ class Tokenizer {
   }
 
   std::string_view text_;
-  std::size_t at_ = 0, url_end_ = 0;
+  std::size_t at_ = 0, url_end_ = 0, rating_end_ = 0;
 };
 
-// No kind is open twice, so pairs lie at most three deep.
-void pair_delimiters(std::vector<Token>& tokens) {
+// Whether all spoilers are closed. No kind is open twice, so pairs lie at most three deep.
+bool pair_delimiters(std::vector<Token>& tokens) {
   std::vector<std::size_t> open;
   std::size_t lone_bars = 0;
   for (std::size_t at = 0; at < tokens.size(); ++at) {
@@ -137,13 +138,13 @@ void pair_delimiters(std::vector<Token>& tokens) {
       if (!tokens[at].may_open) continue;
       open.push_back(at);
       if (kind == Inline::spoiler) ++lone_bars;
-    } else {
+    } else if (tokens[at].may_close) {
       tokens[*opener].partner = at;
       open.erase(opener, open.end());
       if (kind == Inline::spoiler) --lone_bars;
     }
   }
-  if (lone_bars > 0) throw Refused{"a spoiler (||…||) is not closed in the same paragraph"};
+  return lone_bars == 0;
 }
 
 bool is_quote_line(std::string_view line) { return line.starts_with("> ") || line == ">"; }
@@ -175,8 +176,10 @@ struct Parser {
   }
 
   std::vector<Inline> inlines(std::string_view text) {
-    std::vector<Token> tokens = Tokenizer(text).all();
-    pair_delimiters(tokens);
+    std::vector<Token> tokens = Tokenizer(text).all(), marks = tokens;
+    for (Token& token : marks) token.may_open = token.may_close = true;  // the service takes each star for a mark
+    if (!pair_delimiters(marks)) throw Refused{"a spoiler (||…||) is not closed in the same paragraph"};
+    if (!pair_delimiters(tokens)) tokens = std::move(marks);
     return tree(tokens, 0, tokens.size());
   }
 

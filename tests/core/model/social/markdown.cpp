@@ -58,6 +58,10 @@ TEST(Markdown, TextsHaveTheirTreesOrMessages) {
       {"- ||a\n- b||", open_spoiler},
       {"*a ||b* c||", open_spoiler},
       {"*a ||b* ||c||", open_spoiler},
+      {"he* ||dies*||", open_spoiler},  // where each star is a mark
+      {"***** ||a*||", open_spoiler},
+      {"***** ||a|| b*", "P('***** 's{'a'}' b*')"},
+      {"a* *b ||c* d||", "P('a'i{' '}'b 's{'c* d'})"},  // what is hidden stays so, whatever the stars say
       {R"(\*a\* \b \||| \<b \é\)", open_spoiler},
       {R"(\*a\* \b \|| \<b \é\)", R"(P('*a* \b || <b \é\'))"},
       {"a <b>", html},
