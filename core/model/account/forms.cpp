@@ -19,7 +19,7 @@ void check_email(std::string_view email, std::vector<core::FieldIssue>& issues) 
 std::expected<std::string, std::string_view> validate_display_name(std::string_view typed) {
   const std::string_view name = core::trim(typed);
   if (has_control(name, "") || turns_direction(name)) return std::unexpected(control_refusal);
-  if (name.empty() || core::length(name) > longest_name)
+  if (shows_nothing(name) || core::length(name) > longest_name)
     return std::unexpected("display name must be 1 to 64 characters");
   return std::string(name);
 }
@@ -33,7 +33,7 @@ std::vector<core::FieldIssue> validate_sign_in(std::string_view email, std::stri
 
 std::vector<core::FieldIssue> validate_sign_up(const SignUpInput& input) {
   std::vector<core::FieldIssue> issues;
-  if (core::trim(input.display_name).empty())
+  if (shows_nothing(input.display_name))
     issues.push_back({"display_name", "Enter your name."});
   else if (const auto name = validate_display_name(input.display_name); !name)
     issues.push_back({"display_name", std::string(name.error())});

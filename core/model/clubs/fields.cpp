@@ -4,7 +4,6 @@
 #include <ranges>
 
 #include "core/base/ascii.h"
-#include "core/base/folded.h"
 #include "core/base/graphemes.h"
 #include "core/base/text.h"
 #include "core/model/social/controls.h"
@@ -35,8 +34,7 @@ bool is_zone_part(std::string_view part) {
 Checked<> check_line(std::string_view typed, const std::string& field, std::size_t graphemes, bool may_be_empty) {
   if (has_control(typed, "\t\n\r") || turns_direction(typed)) return controls_in(field);
   std::string line = core::collapse(typed);
-  const bool shows_nothing = core::trim(core::folded(line)).empty();  // it may have letters that nobody sees
-  if (shows_nothing && !may_be_empty) return std::unexpected(field + " must not be empty");
+  if (shows_nothing(line) && !may_be_empty) return std::unexpected(field + " must not be empty");
   if (core::grapheme_count(line) > graphemes) return too_long(field, graphemes);
   return line;
 }

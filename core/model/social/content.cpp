@@ -19,7 +19,7 @@ std::unexpected<std::string> too_long(std::string_view field, std::size_t limit)
 Checked<> check_text(std::string_view typed, std::string_view field, std::size_t limit, bool may_be_empty) {
   std::string text = normalize_post(typed);
   if (has_control(text)) return std::unexpected(control_refusal);
-  if (text.empty() && !may_be_empty) return std::unexpected(std::string(field) + " must not be empty");
+  if (shows_nothing(text) && !may_be_empty) return std::unexpected(std::string(field) + " must not be empty");
   if (core::length(text) > limit) return too_long(field, limit);
   return text;
 }

@@ -1,5 +1,6 @@
 #include "core/model/social/controls.h"
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 
 namespace model {
@@ -11,6 +12,8 @@ bool has_control(std::string_view text, std::string_view allowed) {
   }
   return false;
 }
+
+bool shows_nothing(std::string_view text) { return core::trim(core::folded(text)).empty(); }
 
 bool turns_direction(std::string_view text) {
   for (std::size_t at = 0; at < text.size();) {

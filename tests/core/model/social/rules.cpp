@@ -59,6 +59,8 @@ TEST(Forms, AProfileHasAllItsIssuesInOrder) {
             (std::vector<core::FieldIssue>{{"handle", "that handle is reserved"},
                                            {"display_name", "display name must be 1 to 64 characters"},
                                            {"bio", "bio must be at most 500 characters"}}));
+  EXPECT_EQ(validate_profile({"ann", "\u200B\u3164"}).size(), 1) << "a name that nobody sees";
+  EXPECT_TRUE(validate_profile({"ann", "📚"}).empty());
   for (const char* bio : {"a\rb", "a\r\r\nb", "a\xE2\x80\xAE!"}) EXPECT_EQ(said(validate_bio(bio)), control);
 }
 
@@ -70,6 +72,7 @@ TEST(Forms, ARatingHasTwoToTenHalves) {
 TEST(Content, EachFieldHasItsLimits) {
   expect_all({{said(validate_list_title(" a\tb ")), "a\tb"},
               {said(validate_list_title(" ")), "title must not be empty"},
+              {said(validate_list_title("\u200B")), "title must not be empty"},
               {said(validate_list_title("a\nb")), control},
               {said(validate_list_title(repeated(121, "é"))), "title is longer than 120 characters"},
               {said(validate_note(repeated(1000, "é"))), repeated(1000, "é")},
