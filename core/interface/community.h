@@ -72,7 +72,7 @@ class CommunityClient {
 
   virtual core::Call<std::string> exportSocialData() = 0;  // the bytes of a file
   virtual core::Call<void> saveSocialData(std::string path, std::string bytes) = 0;
-  virtual core::Call<std::optional<model::AccountDeletion>> accountDeletion() = 0;  // nothing: there is no profile
+  virtual core::Call<std::optional<model::AccountDeletion>> accountDeletion() = 0;  // nothing: none is asked for
   virtual core::Call<model::AccountDeletion> setAccountDeletion(bool is_wanted) = 0;
 
   virtual core::Call<model::ImportFile> previewImport(std::string path, model::ImportFormat) = 0;  // sends nothing

@@ -32,8 +32,7 @@ struct Statuses : support::Readers {
     std::string all;
     for (const char* shelf : {"want_to_read", "reading", "read", "abandoned"}) {
       const auto found = send(bob, "GET", std::string("/users/ann/shelves/") + shelf);
-      for (const json::Value& one : *found.body["items"].list()) {
-        const auto status = local::body_of<model::ReadingStatus>(json::encode(one));
+      for (const auto& status : local::body_of<model::Page<model::ReadingStatus>>(json::encode(found.body)).items) {
         all += status.work.title + " " + shelf + " " + status.finished_on.value_or("");
         if (status.progress_percent) all += std::to_string(*status.progress_percent) + " %";
       }
