@@ -31,6 +31,15 @@ Rect united(const Rect& a, const Rect& b) {
   return {x, y, std::max(a.right(), b.right()) - x, std::max(a.bottom(), b.bottom()) - y};
 }
 
+// Whether a line is the next one of a paragraph.
+bool continues(const Rect& paragraph, const PageText::Line& last, const PageText::Line& next) {
+  const bool isVertical = next.isVertical;
+  const Range above = across(last.box, isVertical), own = across(next.box, isVertical);
+  const double step = isVertical ? above.middle() - own.middle() : own.middle() - above.middle();
+  return last.isVertical == isVertical && step > own.length() / 2 && -above.shared(own) < 2 * own.length() &&
+         along(paragraph, isVertical).shared(along(next.box, isVertical)) > 0;
+}
+
 // The height from which letters may be those of a "DRAFT" behind whole lines, which would be selected in their place.
 double heightOfStamps(const std::vector<PdfLetter>& letters) {
   const double least = 15;
@@ -68,6 +77,20 @@ PageText::PageText(PdfText page) : text_(std::move(page.text)) {
       if (step != 0 && (way == 0 || std::abs(step) < std::abs(way))) way = step;
     }
     letter.runsBack = way < 0;
+  }
+  findParagraphs();
+}
+
+void PageText::findParagraphs() {
+  constexpr std::size_t most = 8;  // between two lines: their numbers, parts of a formula, other cells of a table
+  for (std::size_t i = 0; i < lines_.size(); ++i) {
+    std::size_t paragraph = paragraphs_.size();
+    for (std::size_t back = 1; back <= std::min(i, most) && paragraph == paragraphs_.size(); ++back)
+      if (const std::size_t its = paragraphOf_[i - back]; app::continues(paragraphs_[its], lines_[i - back], lines_[i]))
+        paragraph = its;
+    if (paragraph == paragraphs_.size()) paragraphs_.push_back(lines_[i].box);
+    paragraphs_[paragraph] = united(paragraphs_[paragraph], lines_[i].box);
+    paragraphOf_.push_back(paragraph);
   }
 }
 
@@ -139,18 +162,39 @@ std::vector<PageText::Line> PageText::lines(TextSpan span) const {
   return found;
 }
 
+// First the line, then its letter: a full stop is small, and another line may have a letter that is nearer.
 const PageText::Letter* PageText::nearest(Point at) const {
-  const Letter* found = nullptr;
-  double least = 0;
-  for (const Letter& letter : letters_) {
-    const bool isVertical = lines_[letter.line].isVertical;
-    const Range length = along(letter.box, isVertical), height = across(letter.box, isVertical);
-    const double beside = length.away(along(at, isVertical)), above = height.away(across(at, isVertical));
+  const auto isBeside = [&](const Line& line) {
+    return across(line.box, line.isVertical).away(across(at, line.isVertical)) == 0;
+  };
+  Range free[2] = {{-HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, HUGE_VAL}};  // up to the next lines, which hide those behind them
+  for (const Line& line : lines_) {
+    if (!isBeside(line)) continue;
+    const Range length = along(line.box, line.isVertical);
+    auto& [from, to] = free[line.isVertical];
+    if (length.to < along(at, line.isVertical)) from = std::max(from, length.to);
+    if (length.from > along(at, line.isVertical)) to = std::min(to, length.from);
+  }
+  std::size_t nearest = 0;
+  double least = HUGE_VAL;
+  for (std::size_t i = 0; i < lines_.size(); ++i) {
+    const auto& [box, isVertical] = lines_[i];
+    const Range length = along(box, isVertical), height = across(box, isVertical);
+    if (isBeside(lines_[i]) && free[isVertical].shared(length) < 0) continue;
+    const double beside = along(at, isVertical), above = across(at, isVertical);
+    const Range room = along(paragraphs_[paragraphOf_[i]], isVertical);  // beside a short line it is its own
     // Rather along the line. Where two boxes overlap, the one whose middle is nearer.
-    const double distance = std::hypot(beside, 8 * above) + 0.01 * std::abs(across(at, isVertical) - height.middle());
-    if (found && distance >= least) continue;
-    least = distance;
-    found = &letter;
+    const double distance = std::hypot(room.away(beside), 8 * height.away(above)) +
+                            0.02 * (length.away(beside) + std::abs(above - height.middle()));
+    if (distance < least) least = distance, nearest = i;
+  }
+  const Letter* found = nullptr;
+  for (const Letter& letter : letters_) {
+    if (letter.line != nearest) continue;
+    const bool isVertical = lines_[nearest].isVertical;
+    const double distance = along(letter.box, isVertical).away(along(at, isVertical)) +
+                            0.01 * std::abs(across(at, isVertical) - across(letter.box, isVertical).middle());
+    if (!found || distance < least) least = distance, found = &letter;
   }
   return found;
 }

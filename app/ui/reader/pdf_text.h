@@ -34,12 +34,15 @@ class PageText {
   std::optional<bool> continues(const PdfLetter&) const;
   template <class F>
   void eachDivision(const icu::UnicodeString& text, const F& use) const;
+  void findParagraphs();
   const Letter* nearest(view::Point) const;
   const Letter* letterAt(view::Point) const;
   std::uint32_t boundary(view::Point) const;
 
   std::string text_;
   std::vector<Line> lines_;
+  std::vector<view::Rect> paragraphs_;
+  std::vector<std::size_t> paragraphOf_;  // each line
   std::vector<Letter> letters_;
 };
 

@@ -86,6 +86,35 @@ TEST(PageText, ALargeWordBehindTheLinesIsNotSelectedInTheirPlace) {
   EXPECT_EQ(text.lines(text.between({100, 65}, {178, 90})).size(), 3u);
 }
 
+// A full stop is far smaller than the letters around it.
+TEST(PageText, ASelectionEndsOnTheLineBesideWhichTheMouseIsReleased) {
+  PdfText page;
+  const auto end_with_stop = [&](double x, double y) {
+    page.text.back() = '.';
+    page.letters.push_back(
+        {{std::uint32_t(page.text.size()) - 1, std::uint32_t(page.text.size())}, {x, y + 7.5, 1.5, 1.5}});
+    page.text += ' ';
+  };
+  write(page, "All the long lines", {100, 10}, {10, 0}, 9);
+  write(page, "end", {100, 22}, {10, 0}, 9);
+  end_with_stop(131, 22);
+  write(page, "And the next begin", {100, 34}, {10, 0}, 9);
+  write(page, "here", {100, 46}, {10, 0}, 9);
+  end_with_stop(141, 46);
+  write(page, "column", {300, 10}, {10, 0}, 9);
+  const PageText text(page);
+  const struct {
+    Point from, to;
+    const char* text;
+  } cases[] = {
+      {{101, 26}, {134, 26}, "end."},   {{101, 26}, {133, 23}, "end."},  {{101, 26}, {270, 25}, "end."},
+      {{101, 26}, {270, 30}, "end."},   {{101, 50}, {270, 48}, "here."}, {{101, 50}, {270, 70}, "here."},
+      {{301, 14}, {390, 30}, "column"}, {{101, 38}, {129, 44}, "And"},
+  };
+  for (const auto& [from, to, selected] : cases)
+    EXPECT_EQ(text.part(text.between(from, to)), selected) << to.x << ", " << to.y;
+}
+
 TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
   PdfText page;
   double y = 10;
