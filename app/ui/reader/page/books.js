@@ -173,10 +173,13 @@ const books = (() => {
       of: `body *${notLinked}`,
       change: (words) => isLost(words) && {color: "inherit"},
     },
-    {  // Colours an initial, the first line, or what its style writes before and behind the text.
-      rule: ({color, backgroundColor: ground, content}, of) => /:(first-l|before|after|marker)/.test(of) && {
-        ...color && {color: `var(--qvl-letters, ${color})`},
-        ...ground && content !== '""' && {"background-color": `var(--qvl-ground, ${ground})`},
+    {  // Colours an initial, the first line, or what its style writes or draws before and behind the text.
+      rule: ({color, backgroundColor: ground, height, width}, of) => {
+        const isLine = parseFloat(height) < 6 || parseFloat(width) < 6;
+        return /:(first-l|before|after|marker)/.test(of) && {
+          ...color && {color: `var(--qvl-letters, ${color})`},
+          ...ground && {"background-color": `var(--qvl-${isLine ? "letters" : "ground"}, ${ground})`},
+        };
       },
     },
     {  // Draws a line as a filled box.

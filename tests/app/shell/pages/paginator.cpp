@@ -593,12 +593,16 @@ TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBannerOnly) {
 
 TEST_F(Paginator, WhatWasDrawnForADarkPageIsSeenOnAnyOther) {
   const char* const look =
-      "html { background: #123 } p { color: #fff } hr { border: 0; height: 1px; background: #aaa }";
+      "html { background: #123 } p { color: #fff } hr { border: 0; height: 1px; background: #aaa } "
+      "p::before, p::after { content: ''; background: #eee } p::after { height: 1px; background: #aaa }";
   book->files["chapter"] = {Author::document("<p>Part One</p><hr/>", look), "application/xhtml+xml"};
   show("chapter", "{fg: '#010203'}");
   EXPECT_EQ(ask("getComputedStyle(document.querySelector('p')).color"), "\"rgb(1, 2, 3)\"");
   after("qvl.restyle({themed: true})");
   EXPECT_EQ(ask("getComputedStyle(document.querySelector('hr')).backgroundColor"), "\"rgb(1, 2, 3)\"");
+  const std::string ground = "getComputedStyle(document.querySelector('p'), '::";
+  EXPECT_EQ(ask(ground + "after').backgroundColor"), "\"rgb(1, 2, 3)\"");
+  EXPECT_EQ(ask(ground + "before').backgroundColor"), "\"rgba(0, 0, 0, 0)\"") << "it may lie behind words";
 }
 
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
