@@ -121,9 +121,15 @@ class Text {
   // Asking for single letters would read the whole page for each of them: a search finds all that are alike at once.
   void find_letters() {
     if (std::exchange(are_found_, true)) return;
+    find_skipped();
     std::map<QString, std::vector<qsizetype>> alike;
-    for (qsizetype at = 0; at < text_.size(); at += length(at))
-      if (!text_[at].isSpace()) alike[text_.mid(at, length(at)).toLower()].push_back(at);
+    for (qsizetype at = 0; at < text_.size(); at += length(at)) {
+      const qsizetype last = at + length(at) - 1;
+      if (!text_[at].isSpace())
+        alike[text_.mid(at, length(at)).toLower()].push_back(at);
+      else if (!skipped_.empty())  // blanks have the places of the letters behind them
+        alike[text_.mid(last, 1)].push_back(last);
+    }
     std::vector<std::pair<std::size_t, QString>> often;
     for (const auto& [letter, places] : alike) often.emplace_back(places.size(), letter);
     std::ranges::sort(often, std::greater());
@@ -137,10 +143,20 @@ class Text {
     for (const auto& [count, letter] : often) {
       search.setSearchString(letter);
       const QList<QPdfLink> found = search.resultsOnPage(page_);
-      if (std::size_t(found.size()) != count) continue;
+      const auto more = std::size_t(found.size()) - count;  // which the end of the text lacks, one for each sign
+      if (more > skipped_.size()) continue;
       for (std::size_t i = 0; i < count; ++i)
         for (const QRectF& box : found[qsizetype(i)].rectangles())
           boxes_[std::size_t(alike[letter][i])] |= box_from(box);
+    }
+    for (const qsizetype at : skipped_) boxes_.insert(boxes_.begin() + at, QRectF());
+    boxes_.resize(std::size_t(text_.size()));
+    for (qsizetype at = 0, asked = 0; at < text_.size() && !skipped_.empty(); ++at) {
+      QRectF& box = boxes_[std::size_t(at)];
+      if (text_[at].isSpace())
+        box = {};
+      else if (box.isEmpty() && at > skipped_.front() && ++asked < 50)  // behind a sign that no search finds
+        box = box_of(at);
     }
     for (qsizetype start = 0, end = 0; start < text_.size(); start = end + 1) {
       end = text_.indexOf('\n', start);
@@ -189,7 +205,7 @@ class Text {
       const auto start = std::uint32_t(plain.size());
       if (letter == '\r')
         plain += parts_words(at) ? " " : "";
-      else if (letter == QChar(0xFFFE) || letter == QChar(2))
+      else if (letter == hyphen || letter == QChar(2))
         plain += '-';
       else if (is_radical(letter))
         plain += letter.decomposition();
@@ -208,6 +224,7 @@ class Text {
  private:
   // A page with more kinds of letters is Chinese or Japanese: of the wide ones some are enough, see fill_gaps.
   static constexpr std::size_t most_kinds = 100, few_kinds = 20;
+  static constexpr QChar hyphen{0xFFFE};  // at the end of a line
 
   qsizetype length(qsizetype at) const {
     const bool is_pair = at + 1 < text_.size() && ((text_[at] == '\r' && text_[at + 1] == '\n') ||
@@ -229,9 +246,24 @@ class Text {
     return is_one(at) && ((at > 0 && is_one(at - 1)) || (at + 1 < text_.size() && is_one(at + 1)));
   }
 
+  // A large bracket may be a sign without a number, written like a hyphen, which the library leaves out when it counts
+  // letters. What it then tells of one belongs to the next, and the text that it tells with a place to the one before.
+  void find_skipped() {
+    constexpr qsizetype few = 8;
+    const auto is_moved = [&](qsizetype at) {
+      const QString told = document_.getSelectionAtIndex(page_, int(at), int(few)).text();
+      return told != text_.mid(at - qsizetype(skipped_.size()), few);
+    };
+    qsizetype at = text_.indexOf(hyphen);
+    if (at < 0 || !is_moved(std::max<qsizetype>(text_.size() - few, 0))) return;
+    for (; at >= 0; at = text_.indexOf(hyphen, at + 1))
+      if (is_moved(at + 1)) skipped_.push_back(at);
+  }
+
   QRectF box_of(qsizetype at) const {
     const QPdfSelection found = document_.getSelectionAtIndex(page_, int(at), int(length(at)));
-    return found.text() == text_.mid(at, length(at)) ? box_from(found.boundingRectangle()) : QRectF();
+    const auto before = std::ranges::lower_bound(skipped_, at) - skipped_.begin();
+    return found.text() == text_.mid(at - before, length(at)) ? box_from(found.boundingRectangle()) : QRectF();
   }
 
   // Letters of a line that were not searched for: the outer ones are asked for, those between share the room.
@@ -301,6 +333,7 @@ class Text {
   QString text_;
   std::vector<QRectF> boxes_;  // of the letter that begins at each place
   bool are_found_ = false;
+  std::vector<qsizetype> skipped_;  // see find_skipped
 };
 
 QByteArray answer_to(const pdf::Question& asked, QPdfDocument& document, uchar* shared) {

@@ -223,6 +223,27 @@ TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
   }
 }
 
+// Fonts of formulas have them where others have no letter.
+TEST_F(PdfFile, ALargeBracketMovesNoLetterBehindIt) {
+  std::string widths;
+  for (int code = 0; code < 127; ++code) widths += "500 ";
+  const std::string line = "in (a mixed (x) - one. Behind, 2 more";
+  std::string written = line;
+  for (std::size_t at = 0; (at = written.find('(', at)) != written.npos; at += 4) written.replace(at, 1, "\\000");
+  written.replace(written.find(')'), 1, "\\)");
+  const auto pages =
+      open(pages_of({"BT /F 12 Tf 20 200 Td (" + written + ") Tj 0 -20 Td (The end of it) Tj ET"},
+                    "/Encoding<</Differences[0/parenleftbig]>>/FirstChar 0/LastChar 126/Widths[" + widths + "]"));
+  std::string found;
+  for (const app::PdfLetter& letter : letters(*pages, 0).letters) {
+    const std::size_t at = letter.place.start;
+    if (at >= line.size()) continue;
+    EXPECT_NEAR(letter.box.x + letter.box.w / 2, 20 + 6 * (double(at) + 0.5), 3) << line.substr(at);
+    if (line[at] != '(') found += line[at];
+  }
+  EXPECT_EQ(found, "inamixedx)-one.Behind,2more");
+}
+
 TEST_F(PdfFile, EachSignOfSmallPrintHasARoom) {
   const auto pages = open(pages_of({"BT /F 6 Tf 20 100.2 Td (End. a-b, il|l) Tj ET"}));
   EXPECT_EQ(letters(*pages, 0).letters.size(), 12u);
