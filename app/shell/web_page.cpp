@@ -322,8 +322,7 @@ class WebPage final : public app::BookPage {
 
  private:
   void load() {
-    if (window_->isVisible() && openings_ > 0 && !opening_) {
-      before_->hide();  // or the picture would show it again
+    if (window_->isVisible() && openings_ > 0 && !opening_ && before_->isHidden()) {  // else this one has no pages yet
       before_->setPixmap(window_->grab());
       before_->resize(window_->size());
       before_->show();

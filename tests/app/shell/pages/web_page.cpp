@@ -70,6 +70,8 @@ TEST_F(WebPage, ThePageBeforeStaysInSightUntilTheNextHasPages) {
   ASSERT_TRUE(seen_within(20s, "red"));
   ASSERT_TRUE(open("blue"));
   EXPECT_FALSE(seen_within(200ms, "white"));
+  ASSERT_TRUE(open("red"));
+  EXPECT_FALSE(seen_within(200ms, "white")) << "the reader went back before it had any";
   show("blue");
   EXPECT_TRUE(seen_within(20s, "blue"));
 }
