@@ -1,7 +1,8 @@
-// A book on its way to the service in parts, beside the same bytes in one request.
+// A book on its way to the service in parts, and a hundred over a slow line, beside the same bytes in bare requests.
 #include "core/service/uploads.h"
 
 #include "bench/bench.h"
+#include "bench/slow_line.h"
 #include "core/base/files.h"
 #include "tests/support/folder.h"
 #include "tests/support/scripted_server.h"
@@ -20,6 +21,8 @@ int main() {
       visit.answer(200, json::encode(answer));
     } else if (visit.path.ends_with("/complete")) {
       visit.answer(200, R"({"book_id":")" + id + R"(","job_id":")" + id + "\"}");
+    } else if (visit.path == "/v1/uploads") {
+      visit.answer(200, json::encode(model::UploadTicket{core::Id::parse(id), false, "PUT", url, {}, ""}));
     } else {
       visit.answer(200, json::encode(model::MultipartUpload{core::Id::parse(id), false, part, parts, ""}));
     }
@@ -43,4 +46,24 @@ int main() {
                         [](model::Progress) {}, {});
   };
   bench::report("upload of 200 MB", ours, bare, 1.5);
+
+  constexpr int count = 100;
+  const std::string small(1'220'000, 'b');
+  core::write_file(folder / "small.epub", small);
+  const bench::SlowLine line(*net::Url::parse(server.url())->port);
+  url = line.url() + "storage";
+  const api_client::ApiClient far(client, clock, *net::Url::parse(line.url()));
+  service::Uploads one_by_one(far, clock, accounts, [](auto&, auto&) { return api_client::Anonymous(); });
+  const auto time = [](const auto& upload) {
+    const auto all = [&] {
+      for (int i = 0; i < count; ++i) upload();
+    };
+    return bench::best(all, 1, bench::passed);
+  };
+  const double books = time([&] {
+    one_by_one.upload_book(*accounts.current(), folder / "small.epub",
+                           {std::string(64, 'b'), small.size(), "small.epub", ""}, [](model::Progress) {}, {});
+  });
+  const double bytes = time([&] { bench::keep(client.send({.method = "PUT", .url = url, .body = small}, {})); });
+  bench::report("100 books over a slow line", books, bytes, 2);
 }

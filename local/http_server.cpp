@@ -1,6 +1,7 @@
 #include "local/http_server.h"
 
 #include <arpa/inet.h>
+#include <libdeflate.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
@@ -11,9 +12,20 @@
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
+#include <memory>
 #include <stdexcept>
 
 namespace local {
+
+constexpr std::size_t packed_from = 1000;  // bytes
+
+static std::string gzip(std::string_view bytes) {
+  const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> packer(
+      libdeflate_alloc_compressor(1), libdeflate_free_compressor);
+  std::string packed(libdeflate_gzip_compress_bound(packer.get(), bytes.size()), '\0');
+  packed.resize(libdeflate_gzip_compress(packer.get(), bytes.data(), bytes.size(), packed.data(), packed.size()));
+  return packed;
+}
 
 struct Closed {};  // the connection; no fault, so no std::exception
 
@@ -116,6 +128,11 @@ void Visit::answer(int status, std::string_view body, const net::Headers& header
   if (loses_answers) return void(is_closing_ = true);
   std::string text = "HTTP/1.1 " + std::to_string(status) + " Scripted\r\n";
   for (const auto& [name, value] : headers) text += name + ": " + value + "\r\n";
+  std::string packed;
+  if (body.size() >= packed_from && header("Accept-Encoding").contains("gzip")) {
+    body = packed = gzip(body);
+    text += "Content-Encoding: gzip\r\n";
+  }
   if (status != 204 && status != 304) text += "Content-Length: " + std::to_string(body.size()) + "\r\n";
   text += "\r\n";
   if (method != "HEAD") text += body;

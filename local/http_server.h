@@ -23,7 +23,7 @@ class Visit {
   std::string body();                               // the whole body
   std::string read(std::size_t at_most);            // what has come of the body; empty at its end
 
-  // A sound answer. The connection serves the next request, unless `write` was used too.
+  // A sound answer, packed for who takes it so. The connection serves the next request, unless `write` was used too.
   void answer(int status, std::string_view body = {}, const net::Headers& headers = {});
   // Any bytes: broken answers, half ones, slow ones. The connection closes when the script ends.
   void write(std::string_view bytes);

@@ -109,6 +109,16 @@ std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
   return core::read_number<std::uint64_t>(core::without_plus(core::trim(*value))).value_or(60);
 }
 
+std::optional<std::string> etag(const net::Headers& headers) {
+  const std::string* found = headers.find("ETag");
+  if (!found) return std::nullopt;
+  std::string tag = *found;
+  if (!headers.find("Content-Encoding")) return tag;
+  if (tag.starts_with("W/")) tag.erase(0, 2);
+  if (tag.ends_with("-gzip\"")) tag.erase(tag.size() - 6, 5);
+  return tag;
+}
+
 ApiClient::ApiClient(net::Client http, const core::Clock& clock, net::Url base)
     : http_(std::move(http)), clock_(clock), base_(std::move(base)) {}
 
@@ -127,15 +137,17 @@ net::Url ApiClient::url(std::string_view address) const {
 net::Response ApiClient::open(const Request& request, const Credential& credential, const core::Stop& stop) const {
   Credential used = credential;
   bool may_repeat = true;
-  return open(request, used, stop, may_repeat);
+  return open(request, used, stop, may_repeat, true);
 }
 
 // `credential` becomes the one that the request last went out with.
-net::Response ApiClient::open(const Request& request, Credential& credential, const core::Stop& stop,
-                              bool& may_repeat) const {
+net::Response ApiClient::open(const Request& request, Credential& credential, const core::Stop& stop, bool& may_repeat,
+                              bool is_stream) const {
   const net::Url url = this->url(request.address);
   for (;;) {
     net::Request sent{.method = request.method, .url = url.text(), .headers = request.headers};
+    sent.takes_gzip = !is_stream;  // of which it would hold parts back
+    sent.may_arrive_twice = request.may_arrive_twice;
     auto add = [&](const char* name, std::string value) { sent.headers.push_back({name, std::move(value)}); };
     if (request.body) {
       add("Content-Type", request.body->content_type);
@@ -182,7 +194,7 @@ Answer ApiClient::send(const Request& request, const Credential& credential, con
   Credential used = credential;
   bool may_repeat = true;
   for (bool has_waited = false;; has_waited = true) {
-    net::Response response = open(request, used, stop, may_repeat);
+    net::Response response = open(request, used, stop, may_repeat, false);
     std::string body;
     try {
       body = response.all(stop);

@@ -51,6 +51,7 @@ struct Request {
   std::optional<Body> body = {};
   std::optional<std::string> idempotency_key = {}, if_match = {};
   net::Headers headers = {};
+  bool may_arrive_twice = false;  // see net::Request
 };
 
 // Whose answer reads as a T. One function makes each: account.h, books.h, reviews.h, ...
@@ -67,6 +68,9 @@ struct Tagged {
   T value;
   std::optional<std::string> etag;  // for Request::if_match
 };
+
+// As the service has made it, for Request::if_match: what packs an answer on its way marks its tag.
+std::optional<std::string> etag(const net::Headers& headers);
 
 // Requests to the service. All of them throw ApiError and core::Cancelled, and what a credential's renewal throws. One
 // that is refused for its token is repeated once with another.
@@ -89,7 +93,7 @@ class ApiClient {
     json::Error error;
     if (!json::decode(answer.body.empty() ? "null" : answer.body, tagged.value, error))
       throw ApiError::undecodable(error.message);
-    if (const std::string* etag = answer.headers.find("ETag")) tagged.etag = *etag;
+    tagged.etag = etag(answer.headers);
     return tagged;
   }
   template <class T>
@@ -105,7 +109,8 @@ class ApiClient {
   const net::Client& http() const { return http_; }  // for addresses that the service names, without credentials
 
  private:
-  net::Response open(const Request& request, Credential& credential, const core::Stop& stop, bool& may_repeat) const;
+  net::Response open(const Request& request, Credential& credential, const core::Stop& stop, bool& may_repeat,
+                     bool is_stream) const;
 
   net::Client http_;
   const core::Clock& clock_;

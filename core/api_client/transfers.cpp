@@ -47,11 +47,12 @@ RequestFor<model::UploadStatus> upload_status(const core::Id& upload) { return {
 RequestFor<model::PartUrls> part_urls(const core::Id& upload, std::span<const std::uint16_t> parts) {
   return {{.method = "POST",
            .address = upload_address(upload, "/part-urls"),
-           .body = json_body(model::PartUrlsRequest{{parts.begin(), parts.end()}})}};
+           .body = json_body(model::PartUrlsRequest{{parts.begin(), parts.end()}}),
+           .may_arrive_twice = true}};
 }
 
 RequestFor<model::UploadCompleted> complete_upload(const core::Id& upload) {
-  return {{.method = "POST", .address = upload_address(upload, "/complete")}};
+  return {{.method = "POST", .address = upload_address(upload, "/complete"), .may_arrive_twice = true}};
 }
 
 RequestFor<model::UploadCompleted> complete_upload_in_parts(const core::Id& upload) {

@@ -19,6 +19,8 @@ RequestFor<model::UploadTicket> create_upload(const model::CreateUpload& about, 
 RequestFor<model::MultipartUpload> create_upload_in_parts(const model::CreateUpload& about, std::string key);
 RequestFor<model::UploadStatus> upload_status(const core::Id& upload);
 RequestFor<model::PartUrls> part_urls(const core::Id& upload, std::span<const std::uint16_t> parts);
+// These two may arrive twice, where the first answer is lost. A service that takes them once refuses the second, and
+// has the file by then.
 RequestFor<model::UploadCompleted> complete_upload(const core::Id& upload);
 RequestFor<model::UploadCompleted> complete_upload_in_parts(const core::Id& upload);
 

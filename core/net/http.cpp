@@ -307,7 +307,8 @@ void add_headers(Transfer& transfer, const Request& request, bool has_body) {
 
 // Whether it does no harm when the other side gets the request twice.
 bool is_repeatable(const Request& request) {
-  return (request.method != "POST" && request.method != "PATCH") || request.headers.find("Idempotency-Key");
+  return (request.method != "POST" && request.method != "PATCH") || request.headers.find("Idempotency-Key") ||
+         request.may_arrive_twice;
 }
 
 void prepare(Transfer& transfer, const Url& url, Request& request, const Options& options) {
@@ -326,6 +327,7 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
   if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());
   set(CURLOPT_USERAGENT, user_agent.c_str());
   set(CURLOPT_HTTPHEADER, transfer.lines);
+  if (request.takes_gzip) set(CURLOPT_ACCEPT_ENCODING, "gzip");
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_QUICK_EXIT, 1L);  // else the program's end waits for name look-ups
   set(CURLOPT_ERRORBUFFER, transfer.error);

@@ -42,6 +42,8 @@ struct Request {
   // Makes a header that must never go out twice, such as a proof. Asked again, on the thread that sends, when a kept
   // connection turns out dead and the request is made anew.
   std::function<Header()> single_use;
+  bool takes_gzip = false;        // for the answer, whose body comes unpacked
+  bool may_arrive_twice = false;  // though it is a change without an idempotency key
 };
 
 struct Options {
@@ -69,7 +71,8 @@ class Response {
   // The bytes that have arrived since the last call; waits for some. None at the end of the body. Without a `silence`
   // of its own, as a stream of events has, a body that only drips is given up too.
   std::optional<std::string> next(const core::Stop& stop, core::Clock::Time silence = {});
-  // The whole body. Throws TooLarge when it is larger than `limit`, at once where the head tells.
+  // The whole body. Throws TooLarge when it is larger than `limit`, at once where the head tells. Of one that was
+  // packed counts what it unpacks to.
   std::string all(const core::Stop& stop, std::size_t limit = 256u << 20);
 
  private:

@@ -216,7 +216,15 @@ UploadOutcome Uploads::upload_book(Account& account, const fs::path& path, const
   const auto alone = one_at_a_time_.enter(stop);
   Upload upload{api_, clock_, accounts_, credentials_, account, about, report, stop, {path, about.size}};
   upload.file.check_unchanged();
-  return about.size < sent_in_parts_from ? upload.in_one_piece() : upload.in_parts();
+  const auto send = [&] { return about.size < sent_in_parts_from ? upload.in_one_piece() : upload.in_parts(); };
+  try {
+    return send();
+  } catch (const ApiError& refusal) {
+    // As of an upload that was complete already, when the answer to that was lost: then the service has the file.
+    const auto category = refusal.error().category;
+    if (category != ErrorCategory::conflict && category != ErrorCategory::not_found) throw;
+  }
+  return send();
 }
 
 }  // namespace service

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <latch>
+#include <map>
 
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
@@ -83,15 +84,21 @@ TEST_F(Service, AnswersWithRecords) {
     if (visit.path == "/none") return visit.answer(200);
     if (visit.path == "/portal") return visit.answer(200, "<p>Welcome on board!", {{"Content-Type", "text/html"}});
     if (visit.path == "/half") return visit.write("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\n{\"type\":");
-    const std::string etag = visit.path == "/foreign" ? "\"\xC3\xA9\"" : "\"7\"";
-    visit.answer(200, R"( {"type": "t", "title": "x", "status": 1, "category": "conflict", "new": {}} )",
-                 {{"ETag", etag}});
+    const std::map<std::string, std::string> tags{
+        {"/foreign", "\"\xC3\xA9\""}, {"/weak", "W/\"7\""}, {"/marked", "\"7-gzip\""}};
+    const auto tag = tags.find(visit.path);
+    visit.answer(200,
+                 R"({"type": "t", "title": "x", "status": 1, "category": "conflict", "new": {}})" +
+                     std::string(visit.path == "/" ? 0 : 2000, ' '),
+                 {{"ETag", tag == tags.end() ? "\"7\"" : tag->second}});
   });
   const ApiClient api = client(server);
   const auto tagged = api.ask<model::Problem>({.address = "/"}, {}, {});
   EXPECT_EQ(tagged.value,
             (model::Problem{.type = "t", .title = "x", .status = 1, .category = ErrorCategory::conflict}));
   EXPECT_EQ(tagged.etag, "\"7\"");
+  for (const char* packed : {"/weak", "/marked"})  // on its way, which marks the tag
+    EXPECT_EQ(api.ask<model::Problem>({.address = packed}, {}, {}).etag, "\"7\"") << packed;
   EXPECT_EQ(api.ask<model::Problem>({.address = "/foreign"}, {}, {}).etag, std::nullopt);
 
   const ApiError none = failure([&] { api.get<model::Problem>("/none", {}, {}); });

@@ -219,6 +219,18 @@ TEST_F(Http, AReaderThatIsSlowerThanTheLineLosesNothing) {
   EXPECT_EQ(client.send({.url = server.url()}, {}).all({}, book.size()).size(), book.size());
 }
 
+TEST_F(Http, APackedAnswerIsLimitedByWhatItUnpacksTo) {
+  const std::string line = "All happy families are alike. ";
+  std::string text;
+  while (text.size() < 20 << 20) text += line;
+  ScriptedServer server([&](Visit& visit) { visit.answer(200, text); });
+  const net::Request request{.url = server.url(), .takes_gzip = true};
+  const net::Response response = client.send(request, {});
+  EXPECT_LT(std::stoul(*response.headers.find("Content-Length")), text.size() / 10);
+  EXPECT_TRUE(client.send(request, {}).all({}, text.size()) == text);
+  EXPECT_THROW(client.send(request, {}).all({}, text.size() - 1), net::TooLarge);
+}
+
 TEST_F(Http, ACallerWhoGoesClosesItsRequest) {
   std::latch arrived(1), closed(2);
   ScriptedServer server([&](Visit& visit) {

@@ -253,6 +253,29 @@ TEST_F(Uploads, CanBeFetchedInPiecesAndWaitForTheirCopies) {
                api_client::ApiError);
 }
 
+// Nobody can tell whether the service has heard the last word, so it hears it again.
+TEST_F(Uploads, AreThereOnceThoughTheLastAnswerIsLost) {
+  for (const bool is_taken_once : {false, true}) {
+    for (const std::uint64_t size : {megabyte, 17 * megabyte}) {
+      SCOPED_TRACE(size);
+      start((is_taken_once ? "strict " : "patient ") + std::to_string(size));
+      std::vector<std::string> heard;
+      server->door = [&](local::Visit& visit, const std::function<void()>& serve) {
+        if (!visit.path.ends_with("/complete")) return serve();
+        const bool is_again = std::ranges::count(heard, visit.path) > 0;
+        visit.loses_answers = heard.empty();
+        heard.push_back(visit.path);
+        is_again&& is_taken_once ? visit.answer(409) : serve();
+      };
+      const auto path = book(size);
+      const auto outcome = upload(path);
+      EXPECT_TRUE(download(outcome.completed.book_id) == core::read_file(path, size));
+      EXPECT_EQ(heard.size(), is_taken_once ? 3 : 2);
+      EXPECT_EQ(count("PUT /storage/"), size > 16 * megabyte ? 3 : 1);
+    }
+  }
+}
+
 TEST_F(Uploads, EndWithTheirAccount) {
   const auto path = book(17 * megabyte);
   on_progress = [&](Progress step) {
