@@ -34,7 +34,8 @@ struct RowView {
               .padding(Horizontal, 10)
               .padding(Vertical, sidebar ? 2 : 6)
               .limit({.max_w = Unbounded, .min_h = scaled(sidebar ? 28 : 44), .align = Leading});
-    if (dropping) row = row.overlay(dropLine(id, list), Center, false);
+    // Also without a line, or the row would be another element, and not the one that the mouse has come to.
+    if (list && list->options.reorder) row = row.overlay(dropping ? dropLine(id, list) : View(), Center, false);
     row = row.background(on ? tint.opacity(0.16) : Clear, rounded(6));
     if (list && list->ringed == id) row = row.border(tint, 2, rounded(6));
     if (isPlain(content)) row = row.label(words(content));

@@ -566,11 +566,21 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
   for (const std::string& file : drag.files) urls.push_back(QUrl::fromLocalFile(QString::fromStdString(file)));
   if (!urls.isEmpty()) data->setUrls(urls);
   const double scale = kept_.isNull() ? 1 : kept_.devicePixelRatio();
-  const QPixmap under =
-      QPixmap::fromImage(drag.picture ? drawView(drag.picture, {.size = {Ideal, Ideal}, .scale = scale, .paper = false})
-                                      : picture().copy(pixels(picture_of)));
-  // A picture of its own hangs below the pointer: what can take it stays in sight.
-  const QPoint hold = drag.picture ? QPoint() : QRectF(QPointF(), under.deviceIndependentSize()).center().toPoint();
+  QImage under;
+  QPoint hold;  // a picture of its own hangs below the pointer: what can take it stays in sight
+  if (drag.picture) {
+    under = drawView(drag.picture, {.size = {Ideal, Ideal}, .scale = scale, .paper = false});
+  } else {  // lies as it did, and lets what is below it shine through
+    constexpr double solid = 0.6;
+    const QImage whole = picture().copy(pixels(picture_of));
+    under = QImage(whole.size(), QImage::Format_ARGB32_Premultiplied);
+    under.setDevicePixelRatio(scale);
+    under.fill(Qt::transparent);
+    QPainter painter(&under);
+    painter.setOpacity(solid);
+    painter.drawImage(0, 0, whole);
+    hold = mapFromGlobal(QCursor::pos()) - QPoint(int(picture_of.x), int(picture_of.y));
+  }
   // The handler that asked for this has to end first: dragging runs a loop of its own.
   QMetaObject::invokeMethod(
       this,
@@ -579,7 +589,7 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
         if (lifted || releases != releases_) return delete data;  // or it would hang on the mouse until the next click
         QDrag dragging(this);
         dragging.setMimeData(data);
-        dragging.setPixmap(under);
+        dragging.setPixmap(QPixmap::fromImage(under));
         dragging.setHotSpot(hold);
         dragging.exec(Qt::CopyAction);
       },

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
+#include <QMouseEvent>
 #include <random>
 #include <set>
 
@@ -138,6 +140,23 @@ TEST(Painting, ARailFadesIntoWhateverLiesBehindIt) {
   window.tree().input().wheel({100, 50}, 200, 0);
   EXPECT_GT(greenAt(0), 250);
   EXPECT_EQ(greenAt(299), 0);
+}
+
+TEST(Painting, ALineShowsWhereADraggedRowWouldLand) {
+  const Views rows{Row("a", "Emma"), Row("b", "Kim"), Row("c", "Walden")};
+  Window window(List(Binding<Ids>{}, rows, {.reorder = [](size_t, size_t) {}}), {300, 200});
+  finish(window);
+  for (const auto& [type, y] : {std::pair(QEvent::MouseButtonPress, 20), std::pair(QEvent::MouseMove, 40),
+                                std::pair(QEvent::MouseButtonRelease, 40)}) {  // at once, so Qt drags nothing
+    QMouseEvent event(type, QPointF(50, y), QPointF(50, y), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(window.widget(), &event);
+  }
+  QCoreApplication::processEvents();
+  finish(window);
+  const QImage before = paintedWhole(window);
+  window.tree().input().drop({.type = "row", .text = "a", .at = {50, 120}}, false);
+  finish(window);
+  EXPECT_EQ(difference(before, paintedWhole(window)), "10,142 280x2");
 }
 
 TEST(Painting, ALineServesAsACover) {
