@@ -26,6 +26,7 @@ namespace {
 constexpr rlim_t most_memory = 1 << 30;
 // Of processor time, for one answer. A diagram of many thousands of points takes long to draw.
 constexpr rlim_t most_seconds = 10, most_for_picture = 30;
+constexpr double most_for_letters = 3;  // of it, where asking for each kind of letter takes longer
 
 void send(const void* bytes, std::size_t size) {
   for (auto* at = static_cast<const char*>(bytes); size > 0;) {
@@ -44,6 +45,13 @@ void answer(const QByteArray& bytes) {
 void give_up(int) {
   send(&pdf::too_costly, sizeof pdf::too_costly);
   std::_Exit(1);
+}
+
+double seconds_used() {  // of the processor
+  rusage used;
+  ::getrusage(RUSAGE_SELF, &used);
+  return double(used.ru_utime.tv_sec + used.ru_stime.tv_sec) +
+         double(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1e6;
 }
 
 template <class T>
@@ -113,8 +121,13 @@ QRectF box_from(QRectF told) {
 // The text of a page as the library has it, and where its letters are.
 class Text {
  public:
-  Text(QPdfDocument& document, int page)
-      : document_(document), page_(page), text_(document.getAllText(page).text()), boxes_(std::size_t(text_.size())) {
+  Text(QPdfDocument& document, int page) : document_(document), page_(page) {
+    const double before = seconds_used();
+    const QPdfSelection all = document.getAllText(page);
+    seconds_ = seconds_used() - before;
+    text_ = all.text();
+    boxes_.resize(std::size_t(text_.size()));
+    for (const QPolygonF& piece : all.bounds()) pieces_.push_back(box_from(piece.boundingRect()));
     if (is_backwards()) find_letters(), turn_words();
   }
 
@@ -138,6 +151,7 @@ class Text {
       std::erase_if(often, [&](const auto& kind) { return is_wide(kind.second[0]) && ++wide > few_kinds; });
       often.resize(std::min(often.size(), most_kinds));
     }
+    if (double(often.size()) * seconds_ > most_for_letters) return share_lines();
     QPdfSearchModel search;
     search.setDocument(&document_);
     for (const auto& [count, letter] : often) {
@@ -162,6 +176,31 @@ class Text {
       end = text_.indexOf('\n', start);
       if (end < 0) end = text_.size();
       fill_gaps(start, end);
+    }
+  }
+
+  // A font that is not in the file is read anew for each search, so that the first answer has to do. It has the pieces
+  // that each line was written in, and their letters share the room.
+  void share_lines() {
+    auto next = pieces_.begin();
+    for (qsizetype start = 0, end = 0; start < text_.size(); start = end) {
+      double letters = 0;
+      while (end < text_.size() && text_[end] != '\n' && text_[end] != hyphen) letters += width(end++);
+      if (end < text_.size()) letters += width(end++);
+      if (letters == 0 || next == pieces_.end()) continue;
+      const auto first = next;
+      double room = next->width();
+      for (QRectF line = *next++; next != pieces_.end() && continues(line, *next); line |= *next++)
+        room += next->width();
+      auto piece = first;
+      double place = piece->left();
+      for (qsizetype at = start; at < end; ++at) {
+        const double own = width(at) / letters * room;
+        while (place + own / 2 > piece->right() && piece + 1 != next)
+          place += (piece + 1)->left() - piece->right(), ++piece;
+        if (!text_[at].isSpace()) boxes_[std::size_t(at)] = QRectF(place, piece->top(), own, piece->height());
+        place += own;
+      }
     }
   }
 
@@ -226,6 +265,16 @@ class Text {
   static constexpr std::size_t most_kinds = 100, few_kinds = 20;
   static constexpr QChar hyphen{0xFFFE};  // at the end of a line
 
+  static bool continues(const QRectF& line, const QRectF& piece) {
+    const double shared = std::min(line.bottom(), piece.bottom()) - std::max(line.top(), piece.top());
+    return shared > std::min(line.height(), piece.height()) / 3 && piece.left() > line.right() - line.height();
+  }
+
+  // In widths of a wide letter.
+  double width(qsizetype at) const {
+    return text_[at] == '\r' || text_[at] == '\n' ? 0 : text_[at].isSpace() ? 0.3 : is_wide(text_[at]) ? 1 : 0.5;
+  }
+
   qsizetype length(qsizetype at) const {
     const bool is_pair = at + 1 < text_.size() && ((text_[at] == '\r' && text_[at + 1] == '\n') ||
                                                    (text_[at].isHighSurrogate() && text_[at + 1].isLowSurrogate()));
@@ -274,9 +323,8 @@ class Text {
     double place = 0;
     for (qsizetype at = start; at < end; at += length(at)) {
       if (text_[at].isLetter() || is_wide(text_[at]) || !box(at).isEmpty()) letters.push_back(at);
-      const double width = text_[at].isSpace() ? 0.3 : is_wide(text_[at]) ? 1 : 0.5;
-      places[at] = place + width / 2;
-      place += width;
+      places[at] = place + width(at) / 2;
+      place += width(at);
     }
     if (letters.empty()) return;
     for (const qsizetype outer : {letters.front(), letters.back()})
@@ -331,7 +379,9 @@ class Text {
   QPdfDocument& document_;
   const int page_;
   QString text_;
-  std::vector<QRectF> boxes_;  // of the letter that begins at each place
+  std::vector<QRectF> boxes_;   // of the letter that begins at each place
+  std::vector<QRectF> pieces_;  // that the page was written in, in the order of the text
+  double seconds_;              // that reading it takes
   bool are_found_ = false;
   std::vector<qsizetype> skipped_;  // see find_skipped
 };

@@ -244,6 +244,31 @@ TEST_F(PdfFile, ALargeBracketMovesNoLetterBehindIt) {
   EXPECT_EQ(found, "inamixedx)-one.Behind,2more");
 }
 
+// Such a font is read anew each time that the library is asked for a place.
+TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
+  std::string content = "BT /F 12 Tf 20 TL 20 280 Td ";
+  const int lines = 4, wide = 24;
+  for (int code = 0x4E00, line = 0; line < lines; ++line) {
+    content += "<";
+    for (int i = 0; i < wide; ++i) content += QByteArray::number(code++, 16).toStdString();
+    content += line == 2 ? "2010> ' " : "> ' ";
+  }
+  const auto pages = open(pages_of({content + "ET"}, "/Subtype/Type0/Encoding/UniJIS-UCS2-H/DescendantFonts[6 0 R]",
+                                   {"<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry"
+                                    "(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>",
+                                    "<</Type/FontDescriptor/FontName/Ryumin-Light/Flags 6/FontBBox[0 -200 1000 900]"
+                                    "/ItalicAngle 0/Ascent 800/Descent -200/CapHeight 700/StemV 80>>"}));
+  const app::PdfText found = letters(*pages, 0);
+  const QString text = QString::fromStdString(found.text);
+  ASSERT_GT(found.letters.size(), std::size_t(lines * wide - 1));
+  for (const app::PdfLetter& letter : found.letters) {
+    const int number = text[letter.place.start].unicode() - 0x4E00;
+    if (number < 0) continue;
+    EXPECT_NEAR(letter.box.x + letter.box.w / 2, 20 + 12 * (number % wide + 0.5), 5) << number;
+    EXPECT_NEAR(letter.box.y + letter.box.h / 2, 36 + 20 * (number / wide), 6) << number;
+  }
+}
+
 TEST_F(PdfFile, EachSignOfSmallPrintHasARoom) {
   const auto pages = open(pages_of({"BT /F 6 Tf 20 100.2 Td (End. a-b, il|l) Tj ET"}));
   EXPECT_EQ(letters(*pages, 0).letters.size(), 12u);
