@@ -64,6 +64,7 @@ Document::Document(ByteView file) : file_(file), budget_{8 * file.size() + 1'048
     throw FormatError::not_container("missing %PDF- header");
   try {
     read_cross_references();
+    read_encryption();
     is_scanned_ = !get_resolved(catalog(), "Pages").dict();
   } catch (const FormatError&) { is_scanned_ = true; }
   if (is_scanned_) scan();
@@ -167,9 +168,11 @@ void Document::scan() {
   places_.clear();
   packed_.reset();
   allowance_ = decoded_bytes;
+  file_key_.clear();  // what cross-references say is not encrypted
   find_headers();
   read_trailers();
   if (!get(trailer_, "Root") || !get(trailer_, "Info")) search_cross_reference_streams();
+  read_encryption();
 }
 
 void Document::find_headers() {
@@ -226,6 +229,47 @@ void Document::merge_trailer(const Dict& dict) {
     const Object* value = get(dict, key);
     if (value && !get(trailer_, key)) trailer_.emplace_back(key, *value);
   }
+}
+
+// Its dictionary is never packed, so that it can be read before any object stream.
+void Document::read_encryption() {
+  const Object* found = get(trailer_, "Encrypt");
+  const auto* reference = found ? found->as<Reference>() : nullptr;
+  const Place* place = reference ? place_of(reference->number) : nullptr;
+  const Object object = place && place->kind == Place::plain ? attempt([&] { return load(*place); }).value_or(Object{})
+                                                             : (found ? *found : Object{});
+  if (!object.dict()) return;
+  const Dict& dict = *object.dict();
+  const auto entry = [](const Dict* from, std::string_view key) {
+    const Object* value = from ? get(*from, key) : nullptr;
+    return value ? *value : Object{};
+  };
+  const auto text = [&](std::string_view key) {
+    const Object value = entry(&dict, key);
+    return value.string() ? *value.string() : std::string();
+  };
+  const auto method = [&](std::string_view of) {
+    if (encryption_.version < 4) return Cipher::rc4;
+    const Object filter = entry(&dict, of), filters = entry(&dict, "CF");
+    const Object own = filter.as<Name>() ? entry(filters.dict(), *filter.as<Name>()->bytes) : Object{};
+    const Object name = entry(own.dict(), "CFM");
+    if (name.is_name("V2")) return Cipher::rc4;
+    return name.is_name("AESV2") || name.is_name("AESV3") ? Cipher::aes : Cipher::none;
+  };
+  encryption_ = {.version = number_or(dict, "V", 0),
+                 .revision = number_or(dict, "R", 0),
+                 .bits = number_or(dict, "Length", 40),
+                 .permissions = number_or(dict, "P", 0),
+                 .owner = text("O"),
+                 .user = text("U"),
+                 .user_key = text("UE")};
+  if (const Object* ids = get(trailer_, "ID"); ids && ids->array() && !ids->array()->empty())
+    if (const std::string* id = ids->array()->front().string()) encryption_.id = *id;
+  if (const Object said = entry(&dict, "EncryptMetadata"); said.as<bool>())
+    encryption_.encrypts_metadata = *said.as<bool>();
+  encryption_.strings = method("StrF");
+  encryption_.streams = method("StmF");
+  if (entry(&dict, "Filter").is_name("Standard")) file_key_ = encryption_.key().value_or("");
 }
 
 // The newest trailer stands last.
@@ -291,6 +335,15 @@ Object Document::load(const Place& place) {
 
 Object Document::load(std::uint64_t offset) {
   Lexer lexer = lexer_at(offset);
+  Cipher strings, streams;
+  if (!file_key_.empty()) {
+    Lexer header = lexer;
+    const auto number = core::read_number<std::uint32_t>(charged_token(header)).value_or(0);
+    const auto generation = core::read_number<std::uint16_t>(charged_token(header)).value_or(0);
+    strings = encryption_.cipher(encryption_.strings, file_key_, number, generation);
+    streams = encryption_.cipher(encryption_.streams, file_key_, number, generation);
+    lexer.cipher = &strings;
+  }
   Object object = parse_below_header(lexer);
   const auto* dict = object.as<std::shared_ptr<const Dict>>();
   if (!dict || charged_token(lexer) != "stream") return object;
@@ -301,7 +354,12 @@ Object Document::load(std::uint64_t offset) {
   if (!data) throw FormatError::truncated("PDF stream");
   budget_.charge(data->size());
   budget_.check();
-  return {std::make_shared<const Stream>(*dict, *data)};
+  const Object* type = get(**dict, "Type");
+  const bool is_plain =
+      type && (type->is_name("XRef") || (type->is_name("Metadata") && !encryption_.encrypts_metadata));
+  if (streams.method == Cipher::none || is_plain) return {std::make_shared<const Stream>(*dict, *data)};
+  const auto decrypted = std::make_shared<const std::string>(streams.decrypt(data->text()));
+  return {std::make_shared<const Stream>(*dict, ByteView(*decrypted), decrypted)};
 }
 
 // By the declared length when "endstream" follows there, else at the next "endstream".

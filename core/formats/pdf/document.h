@@ -61,6 +61,7 @@ class Document {
   void sort_places();
   Place* place_of(std::uint32_t number);
   void merge_trailer(const Dict& dict);
+  void read_encryption();
 
   Lexer lexer_at(std::uint64_t offset) { return Lexer(file_, offset, &budget_); }
   Object parse(Lexer& lexer);
@@ -78,6 +79,8 @@ class Document {
   ByteView file_;
   WorkBudget budget_;
   Dict trailer_;
+  Encryption encryption_;
+  std::string file_key_;                                   // empty: nothing is encrypted, or a password is needed
   std::vector<Place> places_;                              // by number
   bool is_scanned_ = false;                                // the places are those of all headers in the file
   std::optional<std::vector<std::uint64_t>> stream_ends_;  // of every "endstream", found when a length is wrong

@@ -166,6 +166,11 @@ Object Lexer::object(int depth) {
   throw malformed("unexpected delimiter");
 }
 
+Object Lexer::string(std::string bytes, Claim claim) {
+  if (cipher) bytes = cipher->decrypt(bytes);
+  return {String{share(std::move(bytes), std::move(claim))}};
+}
+
 Object Lexer::literal_string() {
   const std::string_view text = data.text();
   Claim claim(budget);
@@ -200,7 +205,7 @@ Object Lexer::literal_string() {
     append(string, c, claim);
   }
   ++pos;
-  return {String{share(std::move(string), std::move(claim))}};
+  return this->string(std::move(string), std::move(claim));
 }
 
 Object Lexer::hex_string() {
@@ -215,7 +220,7 @@ Object Lexer::hex_string() {
     if (c == '>') {
       ++pos;
       if (first >= 0) append(string, static_cast<char>(first << 4), claim);
-      return {String{share(std::move(string), std::move(claim))}};
+      return this->string(std::move(string), std::move(claim));
     }
     const int digit = hex_digit(c);
     if (digit < 0) throw malformed("invalid hex digit");

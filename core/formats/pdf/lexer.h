@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/formats/bytes.h"
+#include "core/formats/pdf/cipher.h"
 
 namespace formats::pdf {
 
@@ -54,7 +55,8 @@ struct Reference {
 };
 struct Stream {
   std::shared_ptr<const Dict> dict;
-  ByteView data;  // still encoded, inside the file
+  ByteView data;                                   // still encoded, inside the file
+  std::shared_ptr<const std::string> decrypted{};  // what `data` is then part of
 };
 
 // Immutable and small: a copy shares what it holds, so that a file cannot make us copy one big object again and again.
@@ -94,12 +96,14 @@ class Lexer {
   ByteView data;
   std::uint64_t pos;
   WorkBudget* budget;
-  std::uint64_t parsed = 0;  // objects so far, also those inside others
+  std::uint64_t parsed = 0;        // objects so far, also those inside others
+  const Cipher* cipher = nullptr;  // of the strings
 
  private:
   void skip();  // white space and comments
   Object literal_string();
   Object hex_string();
+  Object string(std::string bytes, Claim claim);
   Object array(int depth);
   Object dictionary(int depth);
   Object number_or_keyword();

@@ -29,7 +29,7 @@ std::string version_of(ByteView file) {
 
 std::optional<XmpSummary> find_xmp(Document& document, const Object& catalog) {
   const Object packet = document.get_resolved(catalog, "Metadata");
-  if (!packet.stream()) return {};
+  if (!packet.stream() || packet.stream()->decrypted) return {};  // texts of encrypted files are left alone
   try {
     std::uint64_t allowance = decoded_bytes;
     const std::string text = stream_data(*packet.stream(), allowance);

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
+#include "core/base/files.h"
 #include "tests/core/formats/pdf_maker.h"
+#include "tests/support/folder.h"
 
 using formats::pdf::read_pages;
 using model::PageLink;
@@ -66,4 +70,32 @@ TEST(PdfLinks, StandWhereACroppedAndTurnedPageShowsThem) {
     ASSERT_EQ(pages.size(), 1u);
     EXPECT_EQ(pages[0].links, std::vector{expected}) << turn;
   }
+}
+
+TEST(PdfLinks, LeadOnInFilesThatForbidToCopyOrPrint) {
+  const support::Folder folder;
+  const std::string first =
+      "<</Type/Page/Parent 2 0 R/Rotate 90/Annots[<</Subtype/Link/Rect[0 0 9 9]/Dest(chapter)>>"
+      "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(https://example.org/)>>>>]>>";
+  core::write_file(folder / "plain.pdf",
+                   pdf_file({"<</Type/Catalog/Pages 2 0 R/Names<</Dests 5 0 R>>>>",
+                             "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 600 800]>>", first,
+                             "<</Type/Page/Parent 2 0 R>>", "<</Names[(chapter)<</D[4 0 R/Fit]>>]>>"}));
+  const auto pages = [&](const std::string& options) {
+    const std::string command = "cd " + folder.path.string() + " && qpdf --warning-exit-0 --allow-weak-crypto " +
+                                options + " -- plain.pdf made.pdf 2> log";
+    EXPECT_EQ(std::system(command.c_str()), 0) << options;
+    return read_pages(core::read_file(folder / "made.pdf", 1 << 24));
+  };
+  const auto plain = read_pages(core::read_file(folder / "plain.pdf", 1 << 24));
+  ASSERT_EQ(plain.at(0).links.size(), 2u);
+  for (const std::string objects : {"--object-streams=disable ", "--object-streams=generate "})
+    for (const std::string way : {"40 --print=n", "128 --print=none --use-aes=n", "128 --print=none --force-V4",
+                                  "128 --print=none --use-aes=y --cleartext-metadata", "256 --force-R5", "256"}) {
+      const auto found = pages(objects + "--encrypt '' owner " + way);
+      ASSERT_EQ(found.size(), 2u) << objects << way;
+      EXPECT_EQ(found[0].matrix, plain[0].matrix) << objects << way;
+      EXPECT_EQ(found[0].links, plain[0].links) << objects << way;
+    }
+  EXPECT_TRUE(pages("--object-streams=generate --encrypt secret owner 256").empty());
 }
