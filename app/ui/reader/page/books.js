@@ -21,7 +21,7 @@ const books = (() => {
   const pictures = "body :is(img, svg:not(svg *))";
   const units = {px: 1, pt: 4 / 3, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4};
   const sizes = {"xx-small": 9, "x-small": 10, small: 13, medium: 16, large: 18, "x-large": 24, "xx-large": 32};
-  const px = (look, name) => parseFloat(look[name]) || 0;
+  const px = (look, name) => (parseFloat(look[name]) || 0) * (look[name].endsWith("%") ? pages.width / 100 : 1);
   const far = 48;  // pixels; more than lines hang or overlap
 
   // --- Colours
@@ -88,17 +88,15 @@ const books = (() => {
 
   // --- Boxes
 
-  const isSmall = (element) => {  // hidden from the eye only, for those who listen
-    const {width, height} = element.getBoundingClientRect();
-    return width <= 1 || height <= 1;
-  };
+  const isSmall = ({width, height, maxWidth, maxHeight}) =>  // hidden from the eye only, for those who listen
+      [width, height, maxWidth, maxHeight].some((size) => parseFloat(size) <= 1);
   const depthOf = (element) => [...element.getClientRects()].reduce((sum, box) => sum + box[pages.across], 0);
 
   // --- Pictures
 
   const marginsOf = (look) => ["Start", "End"].flatMap(
       (side) => [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
-      .reduce((sum, name) => sum + Math.max(px(look, name) * (look[name].endsWith("%") ? pages.width / 100 : 1), 0), 0);
+      .reduce((sum, name) => sum + Math.max(px(look, name), 0), 0);
   const isWhole = (box, {breakInside, display}) =>
       display === "block" && (breakInside === "avoid" || box.localName === "figure");
   const inLetters = (limit) => {  // a larger one may be that of the window, which can change
@@ -277,9 +275,6 @@ const books = (() => {
         return [...changes, [picture, {"--qvl-around": `${around / letters}rem`}]];
       },
     },
-  ];
-
-  const laidOut = [
     {  // Moves text out of its column.
       says: /margin[^;]*(-[.\d]|var\()/,
       change: (element, look) => ({
@@ -298,8 +293,8 @@ const books = (() => {
     {  // Lays text over other text, or over a picture.
       says: /(^|[; ])position:/,
       change: (element, look) => {
-        if (look.position === "static" || isSmall(element)) return;
-        const isMoved = Math.abs(px(look, "left")) > far || Math.abs(px(look, "top")) > far;
+        if (look.position === "static" || isSmall(look)) return;
+        const isMoved = ["left", "right", "top", "bottom"].some((side) => Math.abs(px(look, side)) > far);
         const isLaidOver = look.position !== "relative";
         if (isLaidOver && Math.min(px(look, "left"), px(look, "top")) < -999) return {display: "none"};
         if (!isLaidOver && !isMoved) return;
@@ -313,7 +308,7 @@ const books = (() => {
     },
     {  // Hides what does not fit into a box.
       says: /overflow(-[xy])?:/,
-      change: (element, {overflow}) => overflow !== "visible" && !isSmall(element) && !element.matches(drawn) &&
+      change: (element, look) => look.overflow !== "visible" && !isSmall(look) && !element.matches(drawn) &&
           {overflow: "visible", "block-size": "auto", "min-block-size": "0", "max-block-size": "none"},
     },
     {  // Keeps long lines in one piece.
@@ -322,6 +317,18 @@ const books = (() => {
       change: (element, {whiteSpace}) => /^(nowrap|pre)$/.test(whiteSpace) && element.textContent.length > 12 &&
           {"white-space": whiteSpace === "pre" ? "pre-wrap" : "normal"},
     },
+    {  // Hides what does not fit, and so ends below its floats, as a row of two languages that stand beside each other.
+      says: /float/,
+      change: (float, look) => {
+        let around = look.float === "none" ? body : float.parentElement;
+        while (around !== body && getComputedStyle(around).overflow === "visible") around = around.parentElement;
+        return around !== body && /^(block|list-item)$/.test(getComputedStyle(around).display) &&
+            [[around, {"qvl-holds-floats": ""}]];
+      },
+    },
+  ];
+
+  const laidOut = [
     {  // Ties its lines to one piece, which fits on no page.
       says: /display: *(inline-|grid|flex|var)|writing-mode/,
       change: (element, look) => {
@@ -332,15 +339,6 @@ const books = (() => {
             [...element.getClientRects()].some((part) => part[pages.along] > column + 1);
         return (isPiece ? isTooLarge() : look.display === "flex" && isTooWide()) &&
             {display: "block", "writing-mode": pages.mode};
-      },
-    },
-    {  // Hides what does not fit, and so ends below its floats, as a row of two languages that stand beside each other.
-      says: /float/,
-      change: (float, look) => {
-        let around = look.float === "none" ? body : float.parentElement;
-        while (around !== body && getComputedStyle(around).overflow === "visible") around = around.parentElement;
-        return around !== body && /^(block|list-item)$/.test(getComputedStyle(around).display) &&
-            [[around, {"qvl-holds-floats": ""}]];
       },
     },
     {  // Has a caption, which should stand on the page of its picture if it is short.
