@@ -1,6 +1,7 @@
 #include "view/qt/text.h"
 
 #include <unicode/uchar.h>
+#include <unicode/uscript.h>
 #include <QFontDatabase>
 #include <QFontInfo>
 #include <QFontMetricsF>
@@ -48,7 +49,9 @@ static QStringList familiesOf(const QStringList& ours, const QString& kind) {
   for (const QString& family : ours)
     if (QFontDatabase::hasFamily(family)) found << family;
   if (found.isEmpty()) found << QFontInfo(QFont(kind)).family();
-  return found << "Noto Color Emoji";  // else Qt draws many of them with fonts for symbols
+  // Else Qt takes the letters of one Urdu word from several fonts, where they don't join, and draws many emoji with
+  // fonts for symbols.
+  return found << "Noto Sans Arabic" << "Noto Color Emoji";
 }
 
 QFont fontOf(const Font& font) {
@@ -125,6 +128,14 @@ static Breaks breaksAt(char32_t c) {
   return kind == U_LB_IDEOGRAPHIC ? Breaks::anywhere : Breaks::never;
 }
 
+// Other scripts have no italics: their letters would only be slanted.
+static bool hasItalics(char32_t c) {
+  if (c < 0x530 || !u_isalpha(UChar32(c))) return true;
+  UErrorCode error = U_ZERO_ERROR;
+  const UScriptCode script = uscript_getScript(UChar32(c), &error);
+  return script == USCRIPT_LATIN || script == USCRIPT_GREEK || script == USCRIPT_CYRILLIC;
+}
+
 // A text as Qt shapes it; lines are laid out again and again without shaping.
 struct Shaped {
   std::vector<StyledRun> runs;
@@ -140,12 +151,14 @@ struct Shaped {
     uint32_t base = 0, end = 0;
     size_t word = 0, unbroken = 0;
     for (const StyledRun& run : runs) {
+      Font font = run.font;
       for (size_t i = 0; i < run.text.size() && !shortened;) {
         char32_t c = 0;
         size_t n = sequence(run.text, i, c);
         if (n == 0) c = QChar::ReplacementCharacter, n = 1;
         if (c == '\n') c = QChar::LineSeparator;
         if (c < ' ') c = ' ';
+        font.italic = font.italic && hasItalics(c);
         const Breaks breaks = breaksAt(c);
         word = breaks == Breaks::never ? word + 1 : 0;
         unbroken = breaks == Breaks::never || breaks == Breaks::by_word ? unbroken + 1 : 0;
@@ -157,7 +170,7 @@ struct Shaped {
       }
       base += uint32_t(run.text.size());
       ends.push_back(int(text.size()));
-      faces.push_back(faceOf(run.font));
+      faces.push_back(faceOf(font));
     }
     bytes.push_back(shortened ? end : base);
     layout.setText(text);

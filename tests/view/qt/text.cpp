@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QPainter>
 #include <random>
 
 using namespace view;
@@ -161,3 +162,19 @@ TEST(Text, RunsInTheDirectionOfItsFirstLetter) {
   const Rect first = wrapped->areas(0, hebrew.size())[0];
   EXPECT_NEAR(first.x + first.w, wrapped->size.w, 1);
 }
+
+TEST(Text, OnlyScriptsWithItalicsAreSlanted) {
+  const auto drawn = [](const std::string& text, bool italic) {
+    QImage image(200, 30, QImage::Format_RGB32);
+    image.fill(Qt::white);
+    QPainter painter(&image);
+    const Font font{.size = 17, .italic = italic};
+    drawText(painter, *letters().set({{.text = text, .font = font, .color = Color::hex(0)}}, {}), {}, 1);
+    return image;
+  };
+  for (const char* text : {"名前はまだ無い。", "كليلة ودمنة", "“טוב”"})
+    EXPECT_TRUE(drawn(text, true) == drawn(text, false)) << text;
+  for (const char* text : {"“Emma”", "Война", "Straße"}) EXPECT_FALSE(drawn(text, true) == drawn(text, false)) << text;
+}
+
+TEST(Text, AnUrduWordIsOfOneFont) { EXPECT_EQ(shapesOf(*set("نہیں", {})).size(), 1U); }
