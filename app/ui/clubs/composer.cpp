@@ -1,5 +1,6 @@
 #include "app/ui/clubs/thread_views.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/mentions.h"
 #include "core/base/text.h"
@@ -28,7 +29,7 @@ struct Attachments {
     };
     const auto quote = [&](const model::ClubQuoteDraft& passage) {
       return HStack({.align = Top},
-                    {Text("“" + passage.text + "”").serif(Body).italic().lines(3).color(QvlColor::ink), Spacer(),
+                    {Text(inQuotes(passage.text)).serif(Body).italic().lines(3).color(QvlColor::ink), Spacer(),
                      iconButton("Remove Quote", "xmark", [&composer] { composer.quote = std::nullopt; }).font(Caption)})
           .padding(Leading, 12)
           .overlay(Filled(capsule(), QvlColor::accent.opacity(0.75)).frame(3), Leading, false);

@@ -6,6 +6,7 @@
 #include "app/ui/clubs/outbox.h"
 #include "app/ui/clubs/rows.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
 #include "core/interface/clubs.h"
 #include "core/model/clubs/rules.h"
 
@@ -58,7 +59,7 @@ struct UnsentTexts final : AccountModel {
 View draftRow(UnsentTexts& unsent, const model::ClubDraft& draft) {
   ClubsModel& clubs = unsent.outbox.clubs;
   const auto name = clubs.names.find(draft.club_id);  // unknown after a start
-  const std::string text = (draft.quote ? "“" + draft.quote->text + "”\n\n" : "") + draft.body;
+  const std::string text = (draft.quote ? inQuotes(draft.quote->text) + "\n\n" : "") + draft.body;
   const View copy = ClubTextButton(Label("Copy", "doc.on.doc"),
                                    [&desktop = clubs.library.surroundings.desktop, text] { desktop.copy(text); });
   const View remove = ClubTextButton(Label("Delete", "trash"), [&unsent, draft] { unsent.discard(draft); });

@@ -30,6 +30,15 @@ std::string addedText(const model::BookSummary& book) {
   return added ? core::day_text(core::local_day(added->ms)) : "";
 }
 
+std::string inQuotes(const std::string& passage) {
+  static constexpr std::pair<std::string_view, std::string_view> marks[] = {
+      {"“", "”"}, {"\"", "\""}, {"‘", "’"},   {"„", "“"},   {"„", "”"},  {"»", "«"},
+      {"«", "»"}, {"‹", "›"},   {"「", "」"}, {"『", "』"}, {"《", "》"}};
+  const bool has_marks = std::ranges::any_of(
+      marks, [&](const auto& pair) { return passage.starts_with(pair.first) && passage.ends_with(pair.second); });
+  return has_marks ? passage : "“" + passage + "”";
+}
+
 std::string readable(const core::FieldIssue& issue) {
   struct Rule {
     std::string_view words;

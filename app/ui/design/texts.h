@@ -16,6 +16,8 @@ std::optional<std::string> firstAuthor(const model::BookSummary&);
 std::string seriesText(const model::BookSummary&);  // "River Saga #3"; empty: none
 std::string addedText(const model::BookSummary&);   // "2026-12-21"; empty: not known
 
+std::string inQuotes(const std::string& passage);  // “a passage”, or as it is if it has marks of its own
+
 std::string readable(const core::FieldIssue&);   // what is wrong with a field
 std::string firstIssue(const core::CoreError&);  // of a form: what is wrong with its first field, else as above
 

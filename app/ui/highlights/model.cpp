@@ -232,7 +232,7 @@ HighlightsModel::Source HighlightsModel::sourceOf(const Highlight& highlight) co
 
 std::string HighlightsModel::copyText(const Highlight& highlight) const {
   const std::string authors = core::joined(highlight.source_authors);
-  return (highlight.text.empty() ? highlight.note.value_or("") : "“" + highlight.text + "”") + "\n— " +
+  return (highlight.text.empty() ? highlight.note.value_or("") : inQuotes(highlight.text)) + "\n— " +
          sourceOf(highlight).title + (authors.empty() ? "" : " · " + authors);
 }
 

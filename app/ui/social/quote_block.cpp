@@ -1,12 +1,14 @@
 #include "app/ui/social/quote_block.h"
 
+#include "app/ui/design/texts.h"
+
 namespace app {
 
 View QuoteBlock::body() const {
   const View passage =
       spoiler ? Label("This passage is a spoiler", "eye.slash").font(Subheadline).color(QvlColor::inkSecondary)
               : If(text, [](const std::string& words) {
-                  return Text("“" + words + "”").serif(Quote).italic().color(QvlColor::ink).fixed(false, true);
+                  return Text(inQuotes(words)).serif(Quote).italic().color(QvlColor::ink).fixed(false, true);
                 });
   // The service's attributions bring their dash and their place with them.
   std::vector<Run> source{{.text = attribution.starts_with("—") ? attribution : "— " + attribution}};

@@ -1,5 +1,6 @@
 #include "app/ui/social/review_card.h"
 
+#include "app/ui/design/texts.h"
 #include "app/ui/timeline/card_parts.h"
 #include "core/model/social/markdown.h"
 #include "core/model/timeline/texts.h"
@@ -157,7 +158,7 @@ View QuoteCard(const EntryParts& card) {
                                    CardCaption(entry.source_line)}),
                            Spacer()});
   const auto sharing = [&] {
-    const std::string shared = "“" + text + "” — " + entry.work_title;
+    const std::string shared = inQuotes(text) + " — " + entry.work_title;
     return Group(
         {ShareButton(Label("Share", "square.and.arrow.up"), [shared] { return std::vector<Drag>{{.text = shared}}; })
              .buttonLook(PlainButton)

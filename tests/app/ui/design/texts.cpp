@@ -11,3 +11,9 @@ TEST(Texts, WhatIsWrongWithAFieldIsToldInWordsForReaders) {
       {"That handle is taken.", "That handle is taken."}};
   for (const auto& [said, told] : rules) EXPECT_EQ(firstIssue(core::CoreError::invalid({{"field", said}})), told);
 }
+
+TEST(Texts, APassageWithQuotationMarksGetsNoSecondPair) {
+  for (const char* passage : {"“Call me Ishmael.”", "„Komm!“", "「名前はまだ無い。」", "« Viens ! »"})
+    EXPECT_EQ(inQuotes(passage), passage);
+  EXPECT_EQ(inQuotes("“Yes,” he said."), "““Yes,” he said.”");
+}
