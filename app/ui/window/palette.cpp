@@ -21,7 +21,7 @@ Palette::Palette(LibraryModel& library) : library_(library) {
 
 void Palette::search() {
   job_.cancel();
-  opens_.reset();
+  waiting_ = {};
   chosen = 0;
   const std::string words(core::trim(text.peek()));
   if (words.empty()) return answered.set({}), books.set({});
@@ -29,7 +29,7 @@ void Palette::search() {
     if (!found && found.error().is_cancelled()) return;
     answered = words;
     books = found ? std::move(*found) : Browse::Books();
-    if (const auto number = std::exchange(opens_, {})) openBook(*number);
+    if (const Action take = std::exchange(waiting_, {})) take();
   });
 }
 
@@ -40,11 +40,9 @@ void Palette::run(Action command) {
   command();
 }
 
-void Palette::openBook(std::size_t number) {
-  if (isSearching())
-    opens_ = number;
-  else if (number < books.peek().size())
-    run([this, book = books.peek()[number].id] { library_.navigation.openBook(book); });
+void Palette::whenAnswered(Action take) {
+  if (!isSearching()) return take();
+  waiting_ = std::move(take);
 }
 
 // --- Commands
@@ -73,7 +71,7 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
     all.push_back(
         {"search-all-books", "Search All Books…", "magnifyingglass", [&library] { searchAllBooks(library); }});
   all.push_back({"go-suggestions", "Go to Suggestions", "sparkles", go(SidebarItem::suggestions)});
-  all.reserve(all.size() + browse.shelves->size() + browse.series->size() + browse.authors->size() + 1);
+  all.reserve(all.size() + browse.shelves->size() + browse.series->size() + browse.authors->size());
   for (const model::SmartShelf& shelf : *browse.shelves)
     all.push_back(
         {"shelf-" + shelf.id.text(), "Shelf: " + shelf.name, "gearshape.2", go(SidebarItem::shelf, shelf.id.text())});
@@ -82,8 +80,19 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
         {"series-" + series.name, "Series: " + series.name, "list.number", go(SidebarItem::series, series.name)});
   for (const model::Facet& author : *browse.authors)
     all.push_back({"author-" + author.name, "Author: " + author.name, "person", go(SidebarItem::author, author.name)});
-  all.push_back(
-      {"sign-out", "Sign Out", "rectangle.portrait.and.arrow.right", [&library] { library.account.signOut(); }});
+  return all;
+}
+
+// Who types "sign" and Return means a book, if there is one.
+static std::vector<PaletteCommand> booksAndSignOut(LibraryModel& library, const std::string& text,
+                                                   const std::vector<model::BookSummary>& books) {
+  std::vector<PaletteCommand> all;
+  for (const model::BookSummary& book : books)
+    all.push_back({"book-" + book.id.text(), "Open “" + displayTitle(book) + "”", "book",
+                   [&navigation = library.navigation, id = book.id] { navigation.openBook(id); }});
+  const char* const title = "Sign Out";
+  if (core::folded(title).contains(core::folded(core::trim(text))))
+    all.push_back({"sign-out", title, "rectangle.portrait.and.arrow.right", [&library] { library.account.signOut(); }});
   return all;
 }
 
@@ -146,23 +155,25 @@ struct Matches {
     struct Listed {
       std::shared_ptr<Commands> kept;
       std::vector<const PaletteCommand*> commands;
-      std::vector<PaletteCommand> books{};
+      std::vector<PaletteCommand> others;
       const PaletteCommand& at(std::size_t i) const {
-        return i < commands.size() ? *commands[i] : books[i - commands.size()];
+        return i < commands.size() ? *commands[i] : others[i - commands.size()];
       }
     };
-    const auto listed = std::make_shared<Listed>(commands, commands->matching(*palette.text));
-    for (const model::BookSummary& book : *palette.books)
-      listed->books.push_back({"book-" + book.id.text(), "Open “" + displayTitle(book) + "”", "book",
-                               [&navigation = library.navigation, id = book.id] { navigation.openBook(id); }});
+    const auto listed = std::make_shared<Listed>(commands, commands->matching(*palette.text),
+                                                 booksAndSignOut(library, palette.text, palette.books));
 
     // Return may come before the list has followed the last key.
-    const Action submit = [&palette, commands = commands] {
+    const Action submit = [&library = library, &palette, commands = commands] {
       const auto found = commands->matching(palette.text.peek());
       const std::size_t chosen = palette.chosen.peek();
-      chosen < found.size() ? palette.run(found[chosen]->run) : palette.openBook(chosen - found.size());
+      if (chosen < found.size()) return palette.run(found[chosen]->run);
+      palette.whenAnswered([&library, &palette, number = chosen - found.size()] {
+        const auto others = booksAndSignOut(library, palette.text.peek(), palette.books.peek());
+        if (number < others.size()) palette.run(others[number].run);
+      });
     };
-    const Items rows{listed->commands.size() + listed->books.size(),
+    const Items rows{listed->commands.size() + listed->others.size(),
                      [listed](std::size_t i) { return listed->at(i).id; },
                      [listed, &palette](std::size_t i) { return CommandRow{palette, listed->at(i), i}; }};
     const auto move = [&palette, rows, seen = seen.bind()](const KeyPress& key) {

@@ -25,15 +25,15 @@ class Palette final : public AccountModel {
   Prop<std::string> answered{};                   // what they were found by
   Prop<std::size_t> chosen{0};                    // the row that Return takes
 
-  void run(Action command);           // after closing
-  void openBook(std::size_t number);  // of the present text, so perhaps only when its search has ended
+  void run(Action command);        // after closing
+  void whenAnswered(Action take);  // once the search for the present text has ended, so perhaps at once
 
  private:
   void search();
   bool isSearching() const;
 
   LibraryModel& library_;
-  std::optional<std::size_t> opens_;
+  Action waiting_;
   Job job_;
 };
 

@@ -86,6 +86,21 @@ TEST_F(PaletteTest, ListsEightBooksAtMostAndNoneOfAFailedSearch) {
   EXPECT_FALSE(root.lastError);
 }
 
+TEST_F(PaletteTest, ReturnOpensABookBeforeItSignsOut) {
+  add("The Sign of the Four", "Bo Berg");
+  type("sign");
+  EXPECT_EQ(rows(), (std::vector<std::string>{"Open “The Sign of the Four”", "Sign Out"}));
+  fakes.library.hold("search");
+  enter("sig");  // the books are not there yet
+  fakes.library.release("search");
+  loop.until([&] { return !palette.shown.peek(); });
+  EXPECT_TRUE(root.library.peek());
+  library.navigation.goTo({});
+  settle(window);
+  enter("sign out");
+  EXPECT_FALSE(root.library.peek());
+}
+
 TEST_F(PaletteTest, FollowsTheLibraryWhileItIsOpen) {
   type("author: d");
   add("Ice", "Dora Holm");
