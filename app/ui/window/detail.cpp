@@ -155,6 +155,7 @@ struct Tools {
   View body() const {
     return FirstThatFits(Axis::horizontal, {wide(), narrow()}).onChange(*library.navigation.selection, [this] {
       words = "";
+      if (!listsBooks(library)) library.browse.query = "";  // which nobody sees there, and would forget
     });
   }
 };

@@ -152,7 +152,8 @@ TEST_F(DetailTest, TheWordsOfOnePlaceAreNotThoseOfAnother) {
   library.navigation.goTo({"notifications"}), rest();
   EXPECT_EQ(page.find("Search").value, "");
   library.navigation.goTo({}), rest();
-  EXPECT_EQ(page.find("Search").value, "clouds");
+  EXPECT_EQ(page.find("Search").value, "");
+  EXPECT_TRUE(page.text().contains("Winter Light"));
 }
 
 TEST_F(DetailTest, ReturnShowsWhatASearchHasFoundWhereNoBooksAreListed) {
