@@ -85,17 +85,9 @@ struct Windows::Inside {
 
   // A window of this kind is where the last one was.
   std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size, Size least = {}) const {
-    // With the desktop's own bar on Wayland, where Qt counts that as room.
-    const bool on_wayland = QGuiApplication::platformName().startsWith("wayland");
-    const int title_bar = on_wayland ? 68 : 40;
-    const QSize room = QGuiApplication::primaryScreen()->availableSize();
-    if (is_phone()) size = phone_size;
-    const auto fit = [&](Size wanted) {
-      return Size{std::min(wanted.w, double(room.width())), std::min(wanted.h, double(room.height() - title_bar))};
-    };
-    size = fit(size), least = fit(least);  // a small screen with large letters has few points
+    size = view::onScreen(is_phone() ? phone_size : size), least = view::onScreen(least);
     // Some desktops give a window half of the screen, however much it asks for, and there Qt draws the rest outside.
-    if (on_wayland) least.w = std::min(least.w, 640.0);
+    if (QGuiApplication::platformName().startsWith("wayland")) least.w = std::min(least.w, 640.0);
     const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
@@ -107,7 +99,7 @@ struct Windows::Inside {
       QWidget& there = *window->widget();
       there.restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
       there.setWindowState(there.windowState() & ~Qt::WindowFullScreen);  // which was for that book or evening
-      keep_inside(there, title_bar);
+      keep_inside(there);
     }
     return window;
   }
@@ -116,8 +108,8 @@ struct Windows::Inside {
     window.tree().environment(reducedMotion, is_still);
   }
   // With larger letters a screen has less room than when the window was left there.
-  static void keep_inside(QWidget& window, int title_bar) {
-    const QRect room = window.screen()->availableVirtualGeometry().adjusted(0, 0, 0, -title_bar);
+  static void keep_inside(QWidget& window) {
+    const QRect room = window.screen()->availableVirtualGeometry().adjusted(0, 0, 0, -view::titleBar());
     const QSize fitting = window.size().boundedTo(room.size());
     if (fitting == window.size() || window.windowState() != Qt::WindowNoState) return;
     window.resize(fitting);

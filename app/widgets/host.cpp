@@ -125,7 +125,7 @@ class DesktopHost final : public QObject, public WidgetHost {
 
   void showGallery(view::View content) override {
     if (!gallery_) {
-      gallery_ = std::make_shared<view::Window>(std::move(content), view::Size{1010, 760});
+      gallery_ = std::make_shared<view::Window>(std::move(content), view::onScreen({1010, 760}));
       gallery_->setTitle("Quarrendel Widgets");
       gallery_->widget()->setMinimumSize(430, 300);
       gallery_->onClose([this] { dismiss(std::exchange(gallery_, {})); });

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QImage>
+#include <QScreen>
 #include <QSignalBlocker>
 #include <QWindow>
 #include <cmath>
@@ -48,6 +49,13 @@ void Window::setTitle(const std::string& title) { widget_->setTitle(title); }
 void Window::onClose(Action f) { widget_->closing = std::move(f); }
 Tree& Window::tree() { return *tree_; }
 QWidget* Window::widget() { return widget_.get(); }
+
+// With the desktop's own bar on Wayland, where Qt counts that as room.
+int titleBar() { return QGuiApplication::platformName().startsWith("wayland") ? 68 : 40; }
+Size onScreen(Size wanted) {
+  const QSize room = QGuiApplication::primaryScreen()->availableSize();
+  return {std::min(wanted.w, double(room.width())), std::min(wanted.h, double(room.height() - titleBar()))};
+}
 
 QImage drawView(const View& view, const PictureOptions& options) {
   if (options.theme && *options.theme != theme()) {

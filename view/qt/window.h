@@ -40,6 +40,11 @@ class Window {
   std::unique_ptr<Tree> tree_;
 };
 
+// What a screen has to keep free above a window, in points.
+int titleBar();
+// As much of this as the first screen has room for: a small one with large letters has few points.
+Size onScreen(Size);
+
 struct PictureOptions {
   Size size{1280, 820};          // an Ideal side is as long as the view likes
   double scale = 1;              // pixels a point

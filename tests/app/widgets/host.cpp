@@ -7,6 +7,7 @@
 #include <QImage>
 #include <QMouseEvent>
 #include <QProcess>
+#include <QScreen>
 #include <QWidget>
 
 #include "tests/app/ui/widgets/snapshots.h"
@@ -100,6 +101,7 @@ TEST_F(Desktop, WidgetsThatAreClosedAtTheSessionsEndStandThereInTheNextOne) {
 TEST_F(Desktop, TheGalleryClosesOnce) {
   host->showGallery(Text("Widgets"));
   QWidget* const gallery = QApplication::topLevelWidgets().constFirst();
+  EXPECT_LT(gallery->height(), gallery->screen()->availableSize().height()) << "with room for its title";
   for (int clicks = 0; clicks < 2; ++clicks) gallery->close();
   EXPECT_TRUE(is_deserted);
 }
