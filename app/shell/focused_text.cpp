@@ -1,7 +1,6 @@
 #include "app/shell/focused_text.h"
 
 #include <QApplication>
-#include <QClipboard>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
@@ -14,7 +13,7 @@ static bool can_run(TextCommand command, const QLineEdit& line) {
     case TextCommand::redo: return line.isRedoAvailable();
     case TextCommand::cut:
     case TextCommand::copy: return is_readable && line.hasSelectedText();
-    case TextCommand::paste: return !line.isReadOnly() && !QApplication::clipboard()->text().isEmpty();
+    case TextCommand::paste: return !line.isReadOnly();  // what there is comes from another program, which may be slow
     case TextCommand::select_all: return !line.text().isEmpty();
   }
   return false;
@@ -26,7 +25,7 @@ static bool can_run(TextCommand command, const QPlainTextEdit& text) {
     case TextCommand::redo: return text.document()->isRedoAvailable();
     case TextCommand::cut:
     case TextCommand::copy: return text.textCursor().hasSelection();
-    case TextCommand::paste: return text.canPaste();
+    case TextCommand::paste: return !text.isReadOnly();
     case TextCommand::select_all: return !text.document()->isEmpty();
   }
   return false;

@@ -37,6 +37,37 @@ namespace view {
 
 static QString text(const std::string& s) { return QString::fromStdString(s); }
 
+// --- GNOME's dialog for files
+
+// GTK, if it is here for its dialogs.
+class Gtk {
+ public:
+  ~Gtk() {
+    if (library_) dlclose(library_);
+  }
+  explicit operator bool() const { return library_; }
+  template <class F>
+  F* find(const char* name) const {
+    return reinterpret_cast<F*>(dlsym(library_, name));
+  }
+
+ private:
+  void* const library_ = dlopen("libgtk-3.so.0", RTLD_LAZY | RTLD_NOLOAD);
+};
+
+// What was copied there only GTK could hand out, which has no turn while Qt waits for it.
+static void takeWhatGtkHasCopied() {
+  const Gtk gtk;
+  if (!gtk) return;
+  void* const clipboard = gtk.find<void*(const char*, int)>("gdk_atom_intern")("CLIPBOARD", 0);
+  if (!gtk.find<void*(void*)>("gdk_selection_owner_get")(clipboard)) return;  // it is another program's
+  void* const copied = gtk.find<void*(void*)>("gtk_clipboard_get")(clipboard);
+  if (char* const words = gtk.find<char*(void*)>("gtk_clipboard_wait_for_text")(copied)) {
+    QApplication::clipboard()->setText(words);
+    gtk.find<void(void*)>("g_free")(words);
+  }
+}
+
 // --- Signals of the desktop's services
 
 class Bus : public QObject {
@@ -55,6 +86,7 @@ class Bus : public QObject {
   std::function<void(bool)> onSleep;
   std::function<void()> onReturn;  // of somebody who has touched nothing for a while
   std::vector<std::function<void()>> onLook;
+  bool hasAsked = false;  // for a file, since the last press of a key or button
 
   void look() {
     for (const auto& f : onLook) f();
@@ -83,6 +115,10 @@ class Bus : public QObject {
       used_.start();
       if (returns && onReturn) onReturn();
     }
+    // Wayland lets nobody copy without such a press, and Qt would not notice.
+    if ((event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress) &&
+        std::exchange(hasAsked, false))
+      takeWhatGtkHasCopied();
     return false;
   }
 
@@ -115,22 +151,27 @@ static QVariant setting(const char* group, const char* key) {
 }
 
 // GNOME's dialog for files follows only what GTK is told, and the title bars that Qt draws on its Wayland the palette
-// that Qt has when a window is made.
+// that Qt has when a bar is made.
 static void darkenDialogs(bool dark) {
   static bool are_dark = false;
   if (are_dark == dark) return;
-  void* const gtk = dlopen("libgtk-3.so.0", RTLD_LAZY | RTLD_NOLOAD);
+  const Gtk gtk;
   if (!gtk) return;
   are_dark = dark;
-  const auto get = reinterpret_cast<void* (*)()>(dlsym(gtk, "gtk_settings_get_default"));
-  const auto set = reinterpret_cast<void (*)(void*, const char*, ...)>(dlsym(gtk, "g_object_set"));
-  const auto reset = reinterpret_cast<void (*)(void*, const char*)>(dlsym(gtk, "gtk_settings_reset_property"));
   constexpr const char* name = "gtk-application-prefer-dark-theme";
-  if (void* const settings = get()) dark ? set(settings, name, 1, nullptr) : reset(settings, name);
-  dlclose(gtk);
+  if (void* const settings = gtk.find<void*()>("gtk_settings_get_default")())
+    dark ? gtk.find<void(void*, const char*, ...)>("g_object_set")(settings, name, 1, nullptr)
+         : gtk.find<void(void*, const char*)>("gtk_settings_reset_property")(settings, name);
   QPalette palette = dark ? QPalette(QColor(0x32, 0x32, 0x32)) : QPalette();
   if (dark) palette.setColor(QPalette::Disabled, QPalette::WindowText, QColor(0x9a, 0x99, 0x96));  // of those behind
   QApplication::setPalette(palette);
+  if (!QGuiApplication::platformName().startsWith("wayland")) return;
+  for (QWindow* window : QGuiApplication::topLevelWindows()) {
+    const Qt::WindowFlags flags = window->flags();
+    if (flags & Qt::FramelessWindowHint) continue;
+    window->setFlags(flags | Qt::FramelessWindowHint);
+    window->setFlags(flags);
+  }
 }
 
 bool darkDesktop() {
@@ -272,6 +313,7 @@ class QtDesktop final : public Desktop {
     QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer = std::move(answer)](int result) {
       // While its list of names that fit what was typed is open, Qt makes no other window the active one.
       if (QWidget* const names = QApplication::activePopupWidget()) names->close();
+      Bus::one().hasAsked = true;
       std::vector<std::string> files;
       if (result == QDialog::Accepted)
         for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());

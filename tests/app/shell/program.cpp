@@ -2,10 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMimeData>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QProcess>
@@ -157,6 +159,16 @@ std::filesystem::path program_file() {
   return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
 }
 
+// As of another program, which may be slow to answer.
+struct Copied final : QMimeData {
+  QStringList formats() const override { return {"text/plain"}; }
+  QVariant retrieveData(const QString&, QMetaType) const override {
+    is_read = true;
+    return "Emma";
+  }
+  static inline bool is_read = false;
+};
+
 // By a second start, as a file manager does.
 void open_book(const std::filesystem::path& folder) {
   const std::filesystem::path book = folder / "sea.pdf";
@@ -217,8 +229,10 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
     key(main, "Ctrl+F");
     auto* const search = await([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); });
     search->insert("sea");
+    QApplication::clipboard()->setMimeData(new Copied);
     choose(await_sight("Edit"), "Select All");
     EXPECT_EQ(search->selectedText(), "sea");
+    EXPECT_FALSE(Copied::is_read) << "though nobody has pasted it";
     choose(await_sight("Edit"), "Cut");
     EXPECT_EQ(search->text(), "");
     choose(await_sight("Edit"), "Undo");
