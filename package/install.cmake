@@ -34,9 +34,9 @@ set(CPACK_COMPONENT_PROGRAM_DESCRIPTION "Keep, read and share your books")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_SECTION text)
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_SHLIBDEPS ON)
 # Without desktop-file-utils, which KDE lacks, Firefox finds no program for the link that ends a sign-in. Qt only
-# recommends what it needs to open a window on Wayland, and to ask for files as GNOME does.
+# recommends what it needs to open a window on Wayland, and to ask for files as GNOME and KDE do.
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_DEPENDS
-    "ca-certificates, desktop-file-utils, fonts-inter, fonts-noto-core, hicolor-icon-theme, qt6-gtk-platformtheme, qt6-wayland, xdg-utils")
+    "ca-certificates, desktop-file-utils, fonts-inter, fonts-noto-core, hicolor-icon-theme, qt6-gtk-platformtheme, qt6-wayland, qt6-xdgdesktopportal-platformtheme, xdg-utils")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_RECOMMENDS
     "fonts-noto-cjk, fonts-noto-color-emoji, fonts-noto-extra, gnome-keyring | libkf5wallet-bin, udisks2")
 set(CPACK_DEBIAN_LOGIN_PACKAGE_NAME quarrendel-widgets-at-login)

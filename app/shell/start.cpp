@@ -7,6 +7,7 @@
 #include <QMessageBox>
 #include <QProcess>
 #include <QScreen>
+#include <QStandardPaths>
 #include <QUrl>
 #include <QWidget>
 #include <QWindow>
@@ -312,21 +313,31 @@ static void take_scale_of_windows() {
   qunsetenv(name);                     // which is not for the programs that this one starts
 }
 
+// With it Qt asks for files as the desktop does. Empty where Qt knows by itself.
+static QByteArray theme_for_dialogs() {
+  if (!qEnvironmentVariableIsEmpty("QT_QPA_PLATFORMTHEME")) return {};
+  const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
+  if (!platform.isEmpty() && !platform.startsWith("xcb") && !platform.startsWith("wayland"))
+    return {};  // there GTK finds no screen, and ends the program
+  // On desktops that Qt doesn't know, as sway, it would ask in looks of its own.
+  if (!qgetenv("XDG_CURRENT_DESKTOP").contains("KDE")) return "gtk3";
+  // KDE 5 has its dialog only for Qt 5, and for others that ask the portal. On Wayland it would fall behind the window.
+  const bool has_portal =
+      !QStandardPaths::locate(QStandardPaths::GenericDataLocation, "xdg-desktop-portal/portals/kde.portal").isEmpty();
+  const bool is_old = qgetenv("KDE_SESSION_VERSION") == "5" && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
+  return is_old && has_portal ? "xdgdesktopportal" : "";
+}
+
 int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
           const features::DeviceBackend& readers, const std::string& update_feed) {
   prepareWebEngine();
   // Before GTK takes the token of this start away, for which an older GNOME has another name.
   if (qEnvironmentVariableIsEmpty("XDG_ACTIVATION_TOKEN"))
     qputenv("XDG_ACTIVATION_TOKEN", qgetenv("DESKTOP_STARTUP_ID"));
-  // On desktops that Qt doesn't know, as sway, it would ask for files in looks of its own. Elsewhere GTK finds no
-  // screen, and ends the program.
-  const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
-  const bool is_desktop = platform.isEmpty() || platform.startsWith("xcb") || platform.startsWith("wayland");
-  const bool takes_gtk = is_desktop && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORMTHEME") &&
-                         !qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
-  if (takes_gtk) qputenv("QT_QPA_PLATFORMTHEME", "gtk3");
+  const QByteArray theme = theme_for_dialogs();
+  if (!theme.isEmpty()) qputenv("QT_QPA_PLATFORMTHEME", theme);
   QApplication application(count, words);
-  if (takes_gtk) qunsetenv("QT_QPA_PLATFORMTHEME");  // which is not for the programs that this one starts
+  if (!theme.isEmpty()) qunsetenv("QT_QPA_PLATFORMTHEME");  // which is not for the programs that this one starts
   take_scale_of_windows();
   // X11 has a token of its own, and a browser that is opened later would take this one for its own.
   if (QGuiApplication::platformName() == "xcb") qunsetenv("XDG_ACTIVATION_TOKEN");

@@ -16,6 +16,7 @@
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QLibraryInfo>
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
@@ -325,8 +326,15 @@ class QtDesktop final : public Desktop {
     return dialog;
   }
 
+  static bool isOfPortal() {
+    const QString theme = QLibraryInfo::path(QLibraryInfo::PluginsPath) + "/platformthemes/libqxdgdesktopportal.so";
+    void* const loaded = dlopen(theme.toUtf8(), RTLD_LAZY | RTLD_NOLOAD);
+    if (loaded) dlclose(loaded);
+    return loaded;
+  }
+
   // GNOME's own dialog looks for the file before it has its ending, and "Dune" would replace "Dune.md" unasked. So the
-  // question is ours.
+  // question is ours, but for the portal's, which always asks.
   static void askWhereToSave(FileQuestion question, std::function<void(std::string)> answer) {
     auto* dialog = ask(question, [question, answer = std::move(answer)](const std::vector<std::string>& files) mutable {
       if (files.empty()) return answer({});
@@ -334,10 +342,10 @@ class QtDesktop final : public Desktop {
       const auto has = [&file](const std::string& ending) {
         return file.endsWith('.' + text(ending), Qt::CaseInsensitive);
       };
-      if (!question.endings.empty() && std::ranges::none_of(question.endings, has))
-        file += '.' + text(question.endings.front());
+      const bool isWhole = question.endings.empty() || std::ranges::any_of(question.endings, has);
+      if (!isWhole) file += '.' + text(question.endings.front());
       question.name = file.toStdString();
-      if (!QFileInfo::exists(file)) return answer(question.name);
+      if (!QFileInfo::exists(file) || (isWhole && isOfPortal())) return answer(question.name);
       auto* const box = new QMessageBox(
           QMessageBox::Warning, text(question.title),
           plainText("“" + QFileInfo(file).fileName().toStdString() + "” already exists. Do you want to replace it?"),
