@@ -121,19 +121,20 @@ QRectF box_from(QRectF told) {
 // The text of a page as the library has it, and where its letters are.
 class Text {
  public:
-  Text(QPdfDocument& document, int page) : document_(document), page_(page) {
-    const double before = seconds_used();
+  Text(QPdfDocument& document, int page, bool has_letters) : document_(document), page_(page) {
     const QPdfSelection all = document.getAllText(page);
-    seconds_ = seconds_used() - before;
     text_ = all.text();
     boxes_.resize(std::size_t(text_.size()));
     for (const QPolygonF& piece : all.bounds()) pieces_.push_back(box_from(piece.boundingRect()));
-    if (is_backwards()) find_letters(), turn_words();
+    const bool is_turned = is_backwards();
+    if (is_turned || has_letters) find_letters();
+    if (is_turned) turn_words();
+    turn_names();
   }
 
   // Asking for single letters would read the whole page for each of them: a search finds all that are alike at once.
   void find_letters() {
-    if (std::exchange(are_found_, true)) return;
+    are_found_ = true;
     find_skipped();
     std::map<QString, std::vector<qsizetype>> alike;
     for (qsizetype at = 0; at < text_.size(); at += length(at)) {
@@ -151,7 +152,9 @@ class Text {
       std::erase_if(often, [&](const auto& kind) { return is_wide(kind.second[0]) && ++wide > few_kinds; });
       often.resize(std::min(often.size(), most_kinds));
     }
-    if (double(often.size()) * seconds_ > most_for_letters) return share_lines();
+    const double before = seconds_used();
+    document_.getSelectionAtIndex(page_, 0, 1);  // the first answer may have looked for the system's fonts
+    if (double(often.size()) * (seconds_used() - before) > most_for_letters) return share_lines();
     QPdfSearchModel search;
     search.setDocument(&document_);
     for (const auto& [count, letter] : often) {
@@ -376,12 +379,39 @@ class Text {
     }
   }
 
+  // Within a line from right to left the library tells also the words of other scripts from the right: "Way Long The".
+  void turn_names() {
+    const auto is_of_name = [&](qsizetype at) {
+      return text_[at] != '\r' && text_[at] != '\n' && text_[at] != hyphen && !is_right_to_left(text_[at]);
+    };
+    const auto left = [&](qsizetype at) { return (are_found_ ? boxes_[std::size_t(at)] : box_of(at)).x(); };
+    const auto turn = [&](qsizetype from, qsizetype to) {
+      std::reverse(text_.begin() + from, text_.begin() + to);
+      std::reverse(boxes_.begin() + from, boxes_.begin() + to);
+    };
+    for (qsizetype start = 0, end = 0; start < text_.size(); start = end + 1) {
+      for (end = start; end < text_.size() && is_of_name(end);) ++end;
+      const bool is_within =
+          (start > 0 && is_right_to_left(text_[start - 1])) || (end < text_.size() && is_right_to_left(text_[end]));
+      qsizetype from = start, to = end;
+      while (from < to && !text_[from].isLetter()) ++from;
+      while (to > from && !text_[to - 1].isLetter()) --to;
+      const qsizetype second = text_.indexOf(' ', from) + 1;
+      if (!is_within || second <= from || second >= to || !text_[second].isLetter()) continue;
+      if (left(second) >= left(from)) continue;
+      turn(from, to);
+      for (qsizetype word = from, behind = from; word < to; word = behind + 1) {
+        for (behind = word; behind < to && text_[behind] != ' ';) ++behind;
+        turn(word, behind);
+      }
+    }
+  }
+
   QPdfDocument& document_;
   const int page_;
   QString text_;
   std::vector<QRectF> boxes_;   // of the letter that begins at each place
   std::vector<QRectF> pieces_;  // that the page was written in, in the order of the text
-  double seconds_;              // that reading it takes
   bool are_found_ = false;
   std::vector<qsizetype> skipped_;  // see find_skipped
 };
@@ -398,10 +428,9 @@ QByteArray answer_to(const pdf::Question& asked, QPdfDocument& document, uchar* 
       return bytes_of(sizes);
     }
     case pdf::Question::picture: draw(document, asked, shared); return {};
-    case pdf::Question::text: return Text(document, page).plain();
+    case pdf::Question::text: return Text(document, page, false).plain();
     case pdf::Question::letters: {
-      Text found(document, page);
-      found.find_letters();
+      Text found(document, page, true);
       found.set_accents();
       std::vector<pdf::Letter> letters;
       const QByteArray text = found.plain(&letters);

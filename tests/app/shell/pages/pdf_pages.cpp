@@ -163,6 +163,7 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
       {"lines end with a blank or their hyphen", "20 TL 20 280 Td (a long moun-) ' (tain road) ' (to the) ' (sea) '",
        "", "a long moun-tain road to the sea"},
       {"from right to left", "100 200 Td (DCBA CB) Tj", "/ToUnicode 6 0 R", "לו שלום"},
+      {"a name within", "100 200 Td (DCBA CB the sea CB DCBA) Tj", "/ToUnicode 6 0 R", "שלום לו the sea לו שלום"},
       {"written letter by letter", "200 200 Td [(A) 1400 (B) 1400 (C) 1400 (D)] TJ -50 0 Td [(B) 1400 (C)] TJ",
        "/ToUnicode 6 0 R", "שלום לו"},
       {"a browser's hyphen", "20 TL 20 280 Td (EF) ' (EE) '", "/ToUnicode 6 0 R", "fi‐fifi"},
