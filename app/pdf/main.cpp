@@ -170,7 +170,7 @@ class Text {
     boxes_.resize(std::size_t(text_.size()));
     for (qsizetype at = 0, asked = 0; at < text_.size() && !skipped_.empty(); ++at) {
       QRectF& box = boxes_[std::size_t(at)];
-      if (text_[at].isSpace())
+      if (text_[at].isSpace() || std::ranges::binary_search(skipped_, at))
         box = {};
       else if (box.isEmpty() && at > skipped_.front() && ++asked < 50)  // behind a sign that no search finds
         box = box_of(at);
@@ -308,6 +308,14 @@ class Text {
     };
     qsizetype at = text_.indexOf(hyphen);
     if (at < 0 || !is_moved(std::max<qsizetype>(text_.size() - few, 0))) return;
+    // It may as well count letters that are not in the text, and then finds all others where they are.
+    QPdfSearchModel blanks;
+    blanks.setDocument(&document_);
+    blanks.setSearchString(" ");
+    const auto is_letter = [](const QPdfLink& blank) {
+      return std::ranges::any_of(blank.rectangles(), [](const QRectF& box) { return box.height() > 1; });
+    };
+    if (std::ranges::none_of(blanks.resultsOnPage(page_), is_letter)) return;
     for (; at >= 0; at = text_.indexOf(hyphen, at + 1))
       if (is_moved(at + 1)) skipped_.push_back(at);
   }

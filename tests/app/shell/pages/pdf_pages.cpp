@@ -235,14 +235,16 @@ TEST_F(PdfFile, ALargeBracketMovesNoLetterBehindIt) {
   const auto pages =
       open(pages_of({"BT /F 12 Tf 20 200 Td (" + written + ") Tj 0 -20 Td (The end of it) Tj ET"},
                     "/Encoding<</Differences[0/parenleftbig]>>/FirstChar 0/LastChar 126/Widths[" + widths + "]"));
-  std::string found;
-  for (const app::PdfLetter& letter : letters(*pages, 0).letters) {
-    const std::size_t at = letter.place.start;
-    if (at >= line.size()) continue;
+  const app::PdfText found = letters(*pages, 0);
+  std::size_t at = 0;  // some libraries leave the brackets out of the text
+  for (const app::PdfLetter& letter : found.letters) {
+    at = line.find_first_not_of("( ", at);
+    if (at == line.npos) break;
+    EXPECT_EQ(found.text[letter.place.start], line[at]);
     EXPECT_NEAR(letter.box.x + letter.box.w / 2, 20 + 6 * (double(at) + 0.5), 3) << line.substr(at);
-    if (line[at] != '(') found += line[at];
+    ++at;
   }
-  EXPECT_EQ(found, "inamixedx)-one.Behind,2more");
+  EXPECT_EQ(at, line.npos) << found.text;
 }
 
 // Such a font is read anew each time that the library is asked for a place.
