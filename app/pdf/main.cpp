@@ -9,6 +9,7 @@
 #include <QBuffer>
 #include <QCoreApplication>
 #include <QFile>
+#include <QLineF>
 #include <QPainter>
 #include <QPdfDocument>
 #include <QPdfLink>
@@ -340,6 +341,14 @@ class Text {
     if (letters.empty()) return;
     for (const qsizetype outer : {letters.front(), letters.back()})
       if (box(outer).isEmpty()) box(outer) = box_of(outer);
+    const QRectF first = box(letters.front()), last = box(letters.back());
+    const double room = QLineF(first.center(), last.center()).length(), size = std::max(first.height(), last.height());
+    const bool is_parted = room > 2 * place * size;  // by a wide gap, as the title and the number on top of a page
+    for (const qsizetype at : letters) {
+      const bool is_inner = at > letters.front() && at < letters.back() && box(at).isEmpty();
+      if (is_parted && is_inner && (text_[at - 1].isSpace() || text_[at + 1].isSpace()) && ++parted_ < 50)
+        box(at) = box_of(at);
+    }
     qsizetype before = letters.front();
     for (const qsizetype behind : letters) {
       if (box(behind).isEmpty()) continue;
@@ -421,6 +430,7 @@ class Text {
   std::vector<QRectF> boxes_;   // of the letter that begins at each place
   std::vector<QRectF> pieces_;  // that the page was written in, in the order of the text
   bool are_found_ = false;
+  int parted_ = 0;                  // letters that were asked for beside gaps
   std::vector<qsizetype> skipped_;  // see find_skipped
 };
 

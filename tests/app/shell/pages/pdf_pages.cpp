@@ -207,12 +207,14 @@ TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
       "19\xC0\xC1 \xC2[C\xC3\xC4 \xC5 \xD1 \xD2 \xD3\xD4\xD5\xD6\xFF\xD8\xD9"
       "06";
   const auto pages = open(pages_of(
-      {"BT /F 3 Tf 20 TL 10 280 Td (" + often + ") ' /F 12 Tf (" + line + ") ' ET"},
+      {"BT /F 12 Tf 20 TL 10 280 Td (A \xCA\xCB) Tj 300 0 Td (7) Tj -300 0 Td /F 3 Tf (" + often + ") ' /F 12 Tf (" +
+       line + ") ' ET"},
       "/Encoding/WinAnsiEncoding/ToUnicode 6 0 R/FirstChar 32/LastChar 255/Widths[" + widths + "]", {chinese}));
   const app::PdfText found = letters(*pages, 0);
   EXPECT_TRUE(found.text.ends_with("「生乙06")) << found.text;  // not "⽣", as a browser writes it
+  EXPECT_NEAR(found.letters.at(1).box.x, 19, 3) << "a title, far from the page's number";
   double x = 10;
-  std::size_t at = often.size();
+  std::size_t at = 4 + often.size();
   for (const char letter : line) {
     const double width = letter == ' ' ? 3 : std::uint8_t(letter) < 128 ? 6 : 12;
     if (letter != ' ') {
