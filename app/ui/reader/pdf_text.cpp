@@ -70,10 +70,12 @@ PageText::PageText(PdfText page) : text_(std::move(page.text)) {
     const bool isVertical = lines_[letter.line].isVertical;
     double way = 0;  // from the letter before or to the next, whichever is nearer: numbers run on their own way
     for (const int beside : {-1, 1}) {
-      const std::size_t other = std::size_t(&letter - letters_.data()) + std::size_t(beside);
-      if (other >= letters_.size() || letters_[other].line != letter.line) continue;
-      const double step =
-          beside * (along(letters_[other].box, isVertical).middle() - along(letter.box, isVertical).middle());
+      double step = 0;  // none to another letter of the same ligature
+      for (int far = 1; step == 0 && far < 4; ++far) {
+        const std::size_t other = std::size_t(&letter - letters_.data()) + std::size_t(beside * far);
+        if (other >= letters_.size() || letters_[other].line != letter.line) break;
+        step = beside * (along(letters_[other].box, isVertical).middle() - along(letter.box, isVertical).middle());
+      }
       if (step != 0 && (way == 0 || std::abs(step) < std::abs(way))) way = step;
     }
     letter.runsBack = way < 0;
@@ -209,12 +211,14 @@ const PageText::Letter* PageText::letterAt(Point at) const {
   return Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at) ? letter : nullptr;
 }
 
-// A letter belongs to a selection when the mouse is past its middle.
+// A letter belongs to a selection when the mouse is past its middle, and a ligature with all its letters.
 std::uint32_t PageText::boundary(Point at) const {
-  const Letter& letter = *nearest(at);
-  const bool isVertical = lines_[letter.line].isVertical;
-  const bool isPast = along(at, isVertical) > along(letter.box, isVertical).middle();
-  return isPast == letter.runsBack ? letter.place.start : letter.place.end;
+  const Letter* letter = nearest(at);
+  const bool isVertical = lines_[letter->line].isVertical;
+  const bool isPast = along(at, isVertical) > along(letter->box, isVertical).middle();
+  if (isPast == letter->runsBack) return letter->place.start;
+  while (letter != &letters_.back() && letter[1].box == letter->box) ++letter;
+  return letter->place.end;
 }
 
 TextSpan PageText::between(Point from, Point to) const {

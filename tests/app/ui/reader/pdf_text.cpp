@@ -86,6 +86,22 @@ TEST(PageText, ALargeWordBehindTheLinesIsNotSelectedInTheirPlace) {
   EXPECT_EQ(text.lines(text.between({100, 65}, {178, 90})).size(), 3u);
 }
 
+// As "fi" and Arabic ones: their letters have one place.
+TEST(PageText, ALigatureIsSelectedWhole) {
+  for (const double way : {10, -10}) {  // "la" and "fi" are one sign each
+    PdfText page;
+    for (const auto& [letter, step] : {std::pair{'l', 0}, {'a', 0}, {'m', 1}, {'f', 2}, {'i', 2}}) {
+      const auto place = std::uint32_t(page.text.size());
+      page.letters.push_back({{place, place + 1}, {100 + step * way, 10, 9, 9}});
+      page.text += letter;
+    }
+    const PageText text(page);
+    const double begin = way > 0 ? 100.5 : 108.5, end = way > 0 ? 128.5 : 80.5;
+    EXPECT_EQ(text.part(text.between({begin, 14}, {end, 14})), "lamfi") << way;
+    EXPECT_EQ(text.part(text.between({begin, 14}, {104.5 + way, 14})).substr(0, 2), "la") << way;
+  }
+}
+
 // A full stop is far smaller than the letters around it.
 TEST(PageText, ASelectionEndsOnTheLineBesideWhichTheMouseIsReleased) {
   PdfText page;
