@@ -12,6 +12,7 @@
 #include <QPointer>
 #include <QQuickWidget>
 #include <QRegularExpression>
+#include <QThreadPool>
 #include <QTimer>
 #include <QWebChannel>
 #include <QWebEnginePage>
@@ -28,6 +29,7 @@
 #include <csignal>
 
 #include "app/job.h"
+#include "core/base/memory.h"
 
 namespace shell {
 
@@ -272,6 +274,8 @@ class WebPage final : public app::BookPage {
     window_->setAcceptDrops(false);
   }
   ~WebPage() override {
+    // What a long evening's pages were drawn in. Asked for once the window has gone, too.
+    QTimer::singleShot(0, qApp, [] { QThreadPool::globalInstance()->start(core::give_back_freed_memory); });
     if (!window_) return;  // its window went first
     auto* const reader = document_->findChild<Reader*>();
     reader->heard = reader->came = reader->loaded = {};
