@@ -172,11 +172,14 @@ const books = (() => {
       change: (words) => isLost(words) && {color: "inherit"},
     },
     {  // Colours an initial, the first line, or what its style writes or draws before and behind the text.
-      rule: ({color, backgroundColor: ground, height, width}, of) => {
-        const isLine = parseFloat(height) < 6 || parseFloat(width) < 6;
+      rule: ({color, backgroundColor: ground, content, height, width}, of) => {
+        const isSign = /^(""|)$/.test(content) && [height, width].some((side) => {  // a line, or the dot of a list
+          const [, number, unit] = /^([\d.]+)([a-z%]+)$/.exec(side) ?? [];
+          return number * (units[unit] ?? 16) < 16;
+        });
         return /:(first-l|before|after|marker)/.test(of) && {
           ...color && {color: `var(--qvl-letters, ${color})`},
-          ...ground && {"background-color": `var(--qvl-${isLine ? "letters" : "ground"}, ${ground})`},
+          ...ground && {"background-color": `var(--qvl-${isSign ? "letters" : "ground"}, ${ground})`},
         };
       },
     },

@@ -458,7 +458,7 @@ TEST_F(Paginator, NoPaleGroundLiesBehindALinkOnADarkPage) {
 TEST_F(Paginator, NoLettersAreLostOnADarkPage) {
   for (const std::string part : {"first-letter", "first-line", "before", "after"}) {
     write("<style>p::" + part + " { font-style: normal; content: 'Written' } .own::" + part +
-          " { color: #000; background: #fff }</style><p class='own'>Words</p><p>Words</p>");
+          " { color: #000; background: #fff; width: 2em }</style><p class='own'>Words</p><p>Words</p>");
     show("chapter", "{bg: '#000000', fg: '#ffffff', themed: true, dark: true}");
     const int first = sideOf(0), second = sideOf(1);
     QImage now;
@@ -594,7 +594,7 @@ TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBannerOnly) {
 TEST_F(Paginator, WhatWasDrawnForADarkPageIsSeenOnAnyOther) {
   const char* const look =
       "html { background: #123 } p { color: #fff } hr { border: 0; height: 1px; background: #aaa } "
-      "p::before, p::after { content: ''; background: #eee } p::after { height: 1px; background: #aaa }";
+      "p::before, p::after { content: ''; background: #eee } p::after { height: 8px; background: #aaa }";
   book->files["chapter"] = {Author::document("<p>Part One</p><hr/>", look), "application/xhtml+xml"};
   show("chapter", "{fg: '#010203'}");
   EXPECT_EQ(ask("getComputedStyle(document.querySelector('p')).color"), "\"rgb(1, 2, 3)\"");
