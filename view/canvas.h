@@ -119,7 +119,7 @@ class Surface {
   virtual void openMenu(Point, std::vector<MenuItem>, Action closed) = 0;
   virtual void updateMenu(std::vector<MenuItem>) = 0;   // while open; without items it closes
   virtual void tooltip(Point, const std::string&) = 0;  // empty: none
-  virtual void startDrag(const Drag&, const Rect& picture_of) = 0;
+  virtual void startDrag(const Drag&, const Rect& picture_of, Point held) = 0;
 
   // A sheet inside the window, or a popover beside a place of this one. Its tree stands on the surface returned. When
   // the reader wants to close it, the backend calls Presenter::wantsToClose of this surface's tree; destroying the

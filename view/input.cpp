@@ -404,7 +404,7 @@ bool Input::moved(const PointerEvent& event) {
     letGo();
     const auto node = source.node;
     if (isEnabled(source))
-      tree_.surface.startDrag(Tree::run(source, node->find<DragAttribute>()->f), seenPlace(source));
+      tree_.surface.startDrag(Tree::run(source, node->find<DragAttribute>()->f), seenPlace(source), event.at);
     return true;
   }
   showPressed(target(event.at) == held_->target);

@@ -122,7 +122,7 @@ struct Probe::Desk final : Surface {
     if (const Action closed = std::exchange(menu_closed, {})) closed();
   }
   void tooltip(Point, const std::string& text) override { tip = text; }
-  void startDrag(const Drag& drag, const Rect&) override { dragged = drag; }
+  void startDrag(const Drag& drag, const Rect&, Point) override { dragged = drag; }
   std::unique_ptr<Surface> open(SurfaceKind k, const Rect&, Size size) override {
     auto desk = std::make_unique<Desk>();
     desk->parent = this, desk->wanted = size, desk->kind = k, desk->time = time;

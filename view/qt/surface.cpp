@@ -556,7 +556,7 @@ void SurfaceWidget::dragLeaveEvent(QDragLeaveEvent*) {
 }
 void SurfaceWidget::dropEvent(QDropEvent* e) { e->setAccepted(tree_ && tree_->input().drop(dropOf(*e, true), true)); }
 
-void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
+void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of, Point held) {
   auto* data = new QMimeData;
   if (drag.type != "text" && drag.type != "files")
     data->setData("application/x-view-" + QString::fromStdString(drag.type), QByteArray::fromStdString(drag.text));
@@ -579,7 +579,7 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
     QPainter painter(&under);
     painter.setOpacity(solid);
     painter.drawImage(0, 0, whole);
-    hold = mapFromGlobal(QCursor::pos()) - QPoint(int(picture_of.x), int(picture_of.y));
+    hold = QPoint(int(held.x - picture_of.x), int(held.y - picture_of.y));
   }
   // The handler that asked for this has to end first: dragging runs a loop of its own.
   QMetaObject::invokeMethod(

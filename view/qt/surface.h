@@ -60,7 +60,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   void openMenu(Point, std::vector<MenuItem>, Action closed) override;
   void updateMenu(std::vector<MenuItem>) override;
   void tooltip(Point, const std::string&) override;
-  void startDrag(const Drag&, const Rect& picture_of) override;
+  void startDrag(const Drag&, const Rect& picture_of, Point held) override;
   std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) override;
   void show(Tree&) override;
   double floatingMargin() const override;
