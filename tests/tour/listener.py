@@ -4,6 +4,7 @@
 focus WORDS     something has got the focus
 appears WORDS   something is to be read out at once
 changes WORDS   another name, value or state of what has the focus
+slips into WORDS  a cursor has moved where the focus was not told of yet
 window WORDS    another window is in front
 tells ...       any other event
 
@@ -45,9 +46,14 @@ def heard(event):
     global focused
     try:
         if event.type == "object:state-changed:focused":
-            if event.detail1:
+            if event.detail1 and event.source != focused:
                 focused = event.source
                 say("focus", describe(focused))
+        elif event.type.startswith("object:text-caret-moved"):
+            # Readers go along silently, and have no name to say when the focus is told of afterwards.
+            if event.source != focused and event.source.get_state_set().contains(Atspi.StateType.FOCUSED):
+                focused = event.source
+                say("slips into", describe(focused))
         elif event.type == "object:state-changed:showing" and event.source.get_role() == Atspi.Role.NOTIFICATION:
             say("appears", event.source.get_name())
         elif event.type == "window:activate":
@@ -79,7 +85,8 @@ Gio.bus_get_sync(Gio.BusType.SESSION).call_sync(
     "org.a11y.Bus", "/org/a11y/bus", "org.freedesktop.DBus.Properties", "Set",
     GLib.Variant("(ssv)", ("org.a11y.Status", "ScreenReaderEnabled", GLib.Variant("b", True))), None, 0, -1)
 listener = Atspi.EventListener.new(heard)
-for kind in ("state-changed", "property-change", "text-changed", "children-changed", "selection-changed"):
+for kind in ("state-changed", "property-change", "text-changed", "text-caret-moved", "children-changed",
+             "selection-changed"):
     listener.register("object:" + kind)
 listener.register("window:activate")
 GLib.io_add_watch(sys.stdout.fileno(), GLib.IO_ERR, lambda *_: os._exit(0))

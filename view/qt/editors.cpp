@@ -1,5 +1,6 @@
 #include "view/qt/editors.h"
 
+#include <QAccessible>
 #include <QClipboard>
 #include <QDropEvent>
 #include <QGuiApplication>
@@ -41,6 +42,19 @@ QString Editor::cleaned(const QString& text) const {
   return kept;
 }
 
+// A screen reader takes a field whose cursor moves for the one it has already named. So while another has the focus,
+// and until this one is said to have it, nothing is told of its text.
+class Untold {
+ public:
+  Untold() = default;
+  ~Untold() { QAccessible::installUpdateHandler(before_); }
+  Untold(const Untold&) = delete;
+  Untold& operator=(const Untold&) = delete;
+
+ private:
+  QAccessible::UpdateHandler before_ = QAccessible::installUpdateHandler([](QAccessibleEvent*) {});
+};
+
 // --- A single line
 
 // What the view refuses is not typed.
@@ -72,8 +86,10 @@ class LineEditor final : public QLineEdit, public Editor {
 
   QString written() const override { return text(); }
   void write(const QString& text, bool) override {
+    if (hasFocus()) return setText(text);
+    const Untold untold;
     setText(text);
-    if (!hasFocus()) rest();
+    rest();
   }
   QString cleaned(const QString& text) const override {
     const QString kept = Editor::cleaned(text);
@@ -131,11 +147,13 @@ class LineEditor final : public QLineEdit, public Editor {
     const auto left = std::exchange(left_, {});
     if (left && e->reason() != Qt::MouseFocusReason && !hasSelectedText()) {
       const QSignalBlocker quiet(this);
+      const Untold untold;
       setCursorPosition(*left);
     }
     QLineEdit::focusInEvent(e);
   }
   void focusOutEvent(QFocusEvent* e) override {
+    const Untold untold;
     QLineEdit::focusOutEvent(e);
     if (e->reason() != Qt::ActiveWindowFocusReason && e->reason() != Qt::PopupFocusReason) rest();
   }
@@ -234,6 +252,8 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
   void write(const QString& text, bool can_be_undone) override {
     const bool comes_back = hasFocus() && document()->isEmpty();  // or was left by a crash: the reader goes on with it
     const int at = comes_back ? int(text.size()) : textCursor().position();
+    std::optional<Untold> untold;
+    if (!hasFocus()) untold.emplace();
     if (can_be_undone && hasFocus() && !text.isEmpty())
       rewrite(text);
     else
@@ -254,7 +274,10 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
 
   void describe(const Element& e) override { setPlaceholderText(QString::fromStdString(optionsOf(e).hint)); }
   void takeFocus(bool) override {
-    if (!hasFocus() && textCursor().atStart()) moveCursor(QTextCursor::End);  // where the reader goes on writing
+    if (!hasFocus() && textCursor().atStart()) {
+      const Untold untold;
+      moveCursor(QTextCursor::End);  // where the reader goes on writing
+    }
     setFocus();
   }
   QMenu* menu() override { return createStandardContextMenu(); }
