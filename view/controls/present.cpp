@@ -181,14 +181,7 @@ static Element* firstField(Element& e) {
   return nullptr;
 }
 
-static std::optional<std::string> firstHeading(const Spoken& all) {
-  if (all.heading) return all.label;
-  for (const Spoken& child : all.children)
-    if (auto found = firstHeading(child)) return found;
-  return {};
-}
-
-// A popover is called as what it opens from.
+// A popover is called as what it opens from, a sheet as its heading.
 static std::string nameOf(Element& host) {
   std::string name;
   host.node->each<SpeakAttribute>([&](const SpeakAttribute& a) {
@@ -225,8 +218,7 @@ void Presenter::open(Element& host, What what, size_t i, const void* object) {
   shown->tree = std::make_unique<Tree>(begunAnew(now.content).environment(dismiss, now.close), *shown->surface, &host);
   Tree& tree = *shown->tree;
   tree.afterwards(tree.root(), [&tree, &host, what] {
-    if (const auto title = what == What::popover ? nameOf(host) : firstHeading(semantics(tree.root())))
-      tree.surface.setTitle(*title);
+    if (what == What::popover) tree.surface.setTitle(nameOf(host));
     // Keys work at once: a popover's list or buttons, a sheet's first field.
     if (tree.input().focused()) return;
     if (Element* first = what == What::popover ? &tree.root() : firstField(tree.root())) tree.input().focus(first);

@@ -4,6 +4,7 @@
 #include <QAccessibleWidget>
 #include <QApplication>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <QTimer>
 #include <charconv>
 
@@ -47,6 +48,12 @@ static QAccessible::Role roleOf(Role role) {
 // Screen readers tell by themselves which row, tab or radio button is selected, but not which of several buttons.
 static bool chosen(const Spoken& s) { return s.role == Role::button && s.selected; }
 
+// Voices read "3½" as "31/2".
+static QString aloud(const std::string& words) {
+  static const QRegularExpression and_half("(?<=\\d)½");
+  return QString::fromStdString(words).replace(and_half, ".5");
+}
+
 // One element. It may outlive that until the tree is read again.
 class Thing final : public QAccessibleInterface, public QAccessibleActionInterface, public QAccessibleValueInterface {
  public:
@@ -88,7 +95,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
         said.role == Role::field || said.role == Role::native ? speech.surface.nativeOf(*element) : nullptr;
     if (!native) return this;
     // Each of these tells a change, after which a screen reader asks again.
-    const QString name = QString::fromStdString(said.label), hint = QString::fromStdString(said.hint);
+    const QString name = aloud(said.label), hint = aloud(said.hint);
     if (native->accessibleName() != name) native->setAccessibleName(name);
     if (native->accessibleDescription() != hint) native->setAccessibleDescription(hint);
     return QAccessible::queryAccessibleInterface(native);
@@ -102,13 +109,13 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     return notice ? QAccessible::Notification : said.heading ? QAccessible::Heading : roleOf(said.role);
   }
   QString text(QAccessible::Text which) const override {
-    if (which == QAccessible::Name) return QString::fromStdString(said.label + (named() ? ", " + said.value : ""));
-    if (which == QAccessible::Value) return QString::fromStdString(said.value);
+    if (which == QAccessible::Name) return aloud(said.label + (named() ? ", " + said.value : ""));
+    if (which == QAccessible::Value) return aloud(said.value);
     if (which != QAccessible::Description) return {};
     std::string words = isNumber() || said.checked || named() ? "" : said.value;  // else it is said twice
     for (const std::string& more : {std::string(chosen(said) ? "selected" : ""), said.hint})
       if (!more.empty()) words += (words.empty() ? "" : ". ") + more;
-    return QString::fromStdString(words);
+    return aloud(words);
   }
   void setText(QAccessible::Text, const QString&) override {}
   QAccessible::State state() const override {
@@ -192,6 +199,10 @@ class SpeakingWindow final : public QAccessibleWidget {
       : QAccessibleWidget(&surface, surface.isWindow() ? QAccessible::Window : QAccessible::Dialog),
         surface_(surface) {}
 
+  QString text(QAccessible::Text which) const override {
+    if (which == QAccessible::Name) things();  // they name a sheet
+    return QAccessibleWidget::text(which);
+  }
   // Of a window with a sheet there is only that.
   QAccessibleInterface* parent() const override {
     return surface_.isWindow() ? QAccessibleWidget::parent() : QAccessible::queryAccessibleInterface(surface_.window());
@@ -299,6 +310,14 @@ void Speech::changed() {
       Qt::QueuedConnection);
 }
 
+static const Thing* firstHeading(const std::vector<Thing*>& among) {
+  for (const Thing* thing : among) {
+    if (thing->said.heading) return thing;
+    if (const Thing* const found = firstHeading(thing->below)) return found;
+  }
+  return nullptr;
+}
+
 void Speech::update() {
   if (!surface.tree() || !std::exchange(stale_, false)) return;
   ++round_;
@@ -314,11 +333,13 @@ void Speech::update() {
     forget(thing->second);
     thing = things_.erase(thing);
   }
+  if (surface.kind() == SurfaceKind::sheet)  // the steps of a sheet have each their own
+    if (const Thing* const heading = firstHeading(top)) surface.setTitle(heading->said.label);
   // A page that comes up says its title where nothing has the focus any more, or a sheet had it.
   if (focused_ || focused || focus_came_) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
     const bool is_said = std::ranges::count(announced_, title) ||  // it may be live
-                         surface.windowTitle().toStdString() == title;
+                         opens() || surface.windowTitle().toStdString() == title;
     if (!is_said) announced_.push_back(title);
     untitled_ = false;
   }
@@ -332,6 +353,8 @@ void Speech::update() {
   for (const Action& f : std::exchange(news_, {})) f();
   for (const std::string& words : std::exchange(announced_, {})) announce(words);
 }
+
+bool Speech::opens() const { return round_ == 1 && surface.kind() == SurfaceKind::sheet; }
 
 static bool isInList(const Thing* thing) {
   while (thing && thing->said.role != Role::list) thing = thing->above;
@@ -354,8 +377,8 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   now->live = s.live || (parent && parent->live);
   if (s.live && !(parent && parent->live)) {
     const std::string words = wordsOf(s) + (s.value.empty() ? "" : ", " + s.value);
-    const bool names_sheet = s.heading && round_ == 1 && !surface.isWindow();  // and is said when that opens
-    if (std::exchange(now->words, words) != words && !words.empty() && !names_sheet) announced_.push_back(words);
+    const bool is_said = s.heading && opens();
+    if (std::exchange(now->words, words) != words && !words.empty() && !is_said) announced_.push_back(words);
   } else {
     now->words.clear();  // live again, it is news again
   }
@@ -411,9 +434,12 @@ Rect Speech::placeOf(const Thing& thing, bool in_sight) const {
   return thing.said.run < 0 ? input.canvasPlace(*thing.element) : input.runs().runPlace(*thing.element, thing.said.run);
 }
 
-// Qt 6.4 has no announcements, but readers speak a notification that comes up.
+// Qt 6.4 has no announcements, but readers speak a notification that comes up. One within a sheet would wait until all
+// of that is read, so its window tells it.
 void Speech::announce(const std::string& text) {
   if (!QAccessible::isActive() || !surface.tree()) return;
+  if (auto* const window = qobject_cast<SurfaceWidget*>(surface.window()); window && window != &surface)
+    return window->speech().announce(text);
   auto* const notice = new Thing(*this, &surface.tree()->root());
   notice->notice = true;
   notice->said.label = text;

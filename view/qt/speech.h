@@ -30,6 +30,7 @@ class Speech {
 
  private:
   Thing* sync(const Spoken&, Thing* parent);
+  bool opens() const;  // a sheet, of which readers say its first heading as its name
   std::map<std::pair<const Element*, int>, Thing*> things_;  // a link is a run of its text
   Thing* focused_ = nullptr;
   std::vector<Action> news_;  // of one update

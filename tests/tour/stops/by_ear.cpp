@@ -21,7 +21,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.menu("Reading status", "Read").hear("appears").listen("book");
   tour.tab_to("Your rating")
       .key("Up")
-      .hear("3½ stars")
+      .hear("3.5 stars")
       .key("Return")
       .hear("focus Handle")
       .expect_error("must be")

@@ -77,6 +77,22 @@ TEST(Speech, ReadsAFieldWordByWordToItsEnd) {
   EXPECT_EQ(words(), "|");
 }
 
+TEST(Speech, ASheetIsCalledAsTheStepThatItShows) {
+  Prop<bool> shown{true};
+  Prop<std::string> step{"Your Profile"};
+  Window window(Text("Behind").sheet(shown.bind(), [&] { return Later{[&] { return Text(*step).heading(); }}; }),
+                {400, 300});
+  window.show();
+  settle();
+  const auto name = [&] {
+    return QAccessible::queryAccessibleInterface(window.widget())->child(0)->text(QAccessible::Name).toStdString();
+  };
+  EXPECT_EQ(name(), "Your Profile");
+  step = "Your Books";
+  settle();
+  EXPECT_EQ(name(), "Your Books");
+}
+
 TEST(Speech, KnowsThePlacesAfterScrolling) {
   Window window(Scroll(VStack({Text("Top"), Filled({}, Clear).frame(10, 2000)})), {400, 300});
   window.show();
@@ -115,7 +131,7 @@ TEST(Speech, ASliderHasANumberWhateverElseItSays) {
   };
   EXPECT_EQ(heard("5%"), "5: ");
   EXPECT_EQ(heard("Chapter 3 · 42%"), "42: Chapter 3 · 42%");
-  EXPECT_EQ(heard("3½ stars"), "none: 3½ stars");
+  EXPECT_EQ(heard("3½ stars"), "none: 3.5 stars");
 }
 
 TEST(Speech, ASliderDoesWhatItsPageSaysByThen) {
