@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 
+#include "view/controls/rows.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/present.h"
@@ -281,6 +282,12 @@ void Input::described(Element& e) {
       Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
       focus(list ? list : &e, -1, true);
       bringIntoSight(e);
+      // Who goes from a search to what it has found means the first of it.
+      const auto rests = [] {
+        const ListOf rows = nearestList;
+        return rows && !rows->selection.get().contains(rows->lead.get());
+      };
+      if (list && Tree::run(*list, rests)) key({.key = "Down"});
     });
 }
 

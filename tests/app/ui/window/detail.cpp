@@ -137,7 +137,7 @@ TEST_F(DetailTest, KeysLeadFromTheSearchToWhatItFound) {
     library.browse.selectedBooks = Ids();
     page.type("Search", "light");
     rest();
-    page.key("Return").key("Down");
+    page.key("Down");
     EXPECT_EQ(*library.browse.selectedBooks, Ids{fakes::id(2).text()});
     page.key("Ctrl+A").type("Search", "");
     rest();
