@@ -189,9 +189,14 @@ void Editing::refresh() {
   if (const auto book = library_.clients.core->book(now->book.peek().id)) now->merge(*book);  // listed or not
 }
 
-void Editing::editDetails(const core::Id& book) {
+void Editing::show(const core::Id& book) {
   library_.browse.selectedBooks = Ids{book.text()};
   library_.navigation.showInspector = true;
+}
+
+void Editing::editDetails(const core::Id& book) {
+  show(book);
+  if (!library_.navigation.phone) begun = book;  // whose keyboard would cover what there is to edit
 }
 
 void Editing::save(MetadataEditor::Part part) {
@@ -234,9 +239,10 @@ void Editing::returnToUnsavedEdits() {
   const auto book = unsavedEdits.peek();
   if (!book) return;
   unsavedEdits = std::nullopt;
+  begun = std::nullopt;
   if (library_.clients.core->book(book->id)) {
     const bool isListed = !library_.navigation.top() && library_.browse.find(book->id);
-    library_.navigation.phone || isListed ? editDetails(book->id) : library_.navigation.revealBook(book->id);
+    library_.navigation.phone || isListed ? show(book->id) : library_.navigation.revealBook(book->id);
   } else {  // deleted elsewhere: the form stays, with what was typed, until the reader goes on
     is_staying_ = true;
     library_.browse.selectedBooks = Ids();

@@ -68,10 +68,11 @@ class Editing {
 
   Prop<std::shared_ptr<MetadataEditor>> editor{};          // null: not one book is selected
   Prop<std::optional<model::BookSummary>> unsavedEdits{};  // of a book that was left and could not be saved: asks
+  Prop<std::optional<core::Id>> begun{};                   // the keys are, or shall be, in the first field of this book
 
   void follow();                      // the selection: saves what was typed to the book that is left
   void refresh();                     // the list has been read again
-  void editDetails(const core::Id&);  // selects the book and shows the inspector
+  void editDetails(const core::Id&);  // selects the book, and goes to the first field of the inspector
   void save(MetadataEditor::Part = MetadataEditor::all);
   void discardUnsavedEdits();
   void returnToUnsavedEdits();                    // shows the book first, wherever the reader has gone
@@ -81,6 +82,7 @@ class Editing {
   std::optional<Unsaved> unsaved();  // for LeaveQuestion; then it asks by itself
 
  private:
+  void show(const core::Id&);
   void stored(bool all);
   void goOn(bool mayLeave);
 

@@ -111,7 +111,7 @@ static View tags(MetadataEditor& editor) {
        field(editor, {}, "tags", Field(editor.newTag.bind(), {.hint = "Add tag", .submit = add}).label("Add tag"))});
 }
 
-static View details(MetadataEditor& editor) {
+static View details(MetadataEditor& editor, const std::function<View(const View&)>& first) {
   const auto line = [&](const char* caption, std::string_view key, const Binding<std::string>& value,
                         const char* hint = "") {
     return field(editor, caption, key, Field(value, {.hint = hint}).label(caption));
@@ -121,7 +121,7 @@ static View details(MetadataEditor& editor) {
               NumberField(editor.draft.bind().member(&MetadataInput::series_index), {.hint = "#", .decimals = 3})
                   .label("#")
                   .frame(50)});
-  std::vector<View> rows{line("Title", "title", editor.draft.bind().member(&MetadataInput::title)),
+  std::vector<View> rows{first(line("Title", "title", editor.draft.bind().member(&MetadataInput::title))),
                          field(editor, "Authors", "authors", authors(editor)),
                          field(editor, "Series", "series", series, "series_index")};
   for (const model::FormText& about : model::form_texts)  // the description has a section of its own
@@ -145,10 +145,13 @@ static View shelfNames(const model::BookSummary& book) {
 View MetadataForm::body() const {
   const model::BookSummary& book = editor->book;
   const std::string genres = core::joined(book.genres);
+  const auto first = [&](const View& field) {
+    return onSave ? field : field.focus(library.editing.begun.bind(), std::optional(book.id));
+  };
   const View sections = Group(
       {Section({}, {Header{book}}), community(library, book),
        If(!onSave, [&] { return Group({BookDevicesSection(library, book.id), BookReadingSection(library, book.id)}); }),
-       BookHighlightsSection(library, book.id), details(*editor),
+       BookHighlightsSection(library, book.id), details(*editor, first),
        If(!genres.empty(),
           [&] {
             return Section(

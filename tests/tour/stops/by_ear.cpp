@@ -30,7 +30,9 @@ const tour::Stops stops([](tour::Tour& tour) {
       .press("Save");
   tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("4 stars").key("Return").hear("4 stars");
   tour.key("Tab").key("Shift+Tab").hear("focus Your rating, slider, 4 stars");
-  tour.key("Alt+Left").wait_for("Sidebar");
+  // Fields are told by their names, wherever the cursor was in them.
+  tour.tab_to("Edit Details").key("Return").hear("focus Title").key("Tab").hear("focus Author").key("Shift+Tab");
+  tour.hear("focus Title").key("Alt+Left").wait_for("Sidebar");
 
   for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",
                             "Book Clubs", "All Devices", "All Highlights", "Daily Review"})

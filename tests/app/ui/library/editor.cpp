@@ -83,6 +83,18 @@ TEST_F(EditingTest, TheFormOfABookDeletedElsewhereStaysUntilTheReaderGoesOn) {
   EXPECT_EQ(window.find("Title").value, "Winter Light");
 }
 
+TEST_F(EditingTest, EditDetailsGoesToTheFirstFieldAndOtherWaysDoNot) {
+  library.editing.editDetails(fakes::id(1));
+  rest();
+  EXPECT_TRUE(window.find("Title").focused) << window.dump();
+  select(2);
+  rest();
+  EXPECT_FALSE(window.find("Title").focused);
+  select(1);
+  rest();
+  EXPECT_FALSE(window.find("Title").focused);
+}
+
 TEST_F(EditingTest, WhoKeepsEditingStaysInTheListOfTheBook) {
   const SidebarItem shelf{SidebarItem::collection, "Study"};
   library.navigation.goTo(shelf);
