@@ -32,13 +32,15 @@ static void tellKnown(LibraryModel& library, const core::Id& id) {
 static void tellAdded(LibraryModel& library, std::size_t books, const core::Id& single = {}) {
   Navigation& navigation = library.navigation;
   const bool isSeen = !single && navigation.selection.peek() == SidebarItem{} && !navigation.top();
-  if (books == 0 || navigation.phone || (isSeen && library.browse.query.peek().empty())) return;
-  library.toasts.info("Added " + counted(books, "book") + " to your library.", "import-added", "Show",
-                      [&library, single] {
-                        library.browse.query = "";
-                        library.navigation.goTo({});
-                        if (single) library.navigation.openBook(single);
-                      });
+  if (books == 0) return;
+  const std::string words = "Added " + counted(books, "book") + " to your library.";
+  if (navigation.phone || (isSeen && library.browse.query.peek().empty()))
+    return library.surroundings.desktop.announce(words);
+  library.toasts.info(words, "import-added", "Show", [&library, single] {
+    library.browse.query = "";
+    library.navigation.goTo({});
+    if (single) library.navigation.openBook(single);
+  });
 }
 
 Imports::Imports(LibraryModel& library)

@@ -93,6 +93,13 @@ TEST_F(ImportsTest, SayWhatWasAddedOutOfSightAndLeadThere) {
   }
 }
 
+TEST_F(ImportsTest, WhatComesIntoSightIsSaidToWhoHearsTheWindow) {
+  library.imports.importFiles(files(2));
+  loop.run_steps();
+  EXPECT_FALSE(library.toasts.current.peek());
+  EXPECT_EQ(computer.desktop.asked, std::vector<std::string>{"announce Added 2 books to your library."});
+}
+
 // In a long list nothing changed where the reader looked.
 TEST_F(ImportsTest, ASingleBookIsToldInTheLibraryTooAndShown) {
   library.navigation.selection = SidebarItem{};
