@@ -29,7 +29,8 @@ void Palette::search() {
     if (!found && found.error().is_cancelled()) return;
     answered = words;
     books = found ? std::move(*found) : Browse::Books();
-    if (const Action take = std::exchange(waiting_, {})) take();
+    // Without its books, Return would sign out.
+    if (const Action take = std::exchange(waiting_, {}); take && found) take();
   });
 }
 

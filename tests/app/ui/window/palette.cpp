@@ -82,6 +82,11 @@ TEST_F(PaletteTest, ListsEightBooksAtMostAndNoneOfAFailedSearch) {
   fakes.library.errors["search"] = {core::ErrorCategory::internal, "Damaged."};
   enter("tid");
   EXPECT_TRUE(rows().empty());
+  fakes.library.hold("search");
+  enter("sign");
+  fakes.library.release("search");
+  loop.until([&] { return !root.library.peek() || palette.answered.peek() == "sign"; });
+  EXPECT_TRUE(root.library.peek()) << "it was signed out in place of a book";
   EXPECT_TRUE(palette.shown);
   EXPECT_FALSE(root.lastError);
 }
