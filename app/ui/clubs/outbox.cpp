@@ -236,6 +236,7 @@ void ClubOutbox::flushed(const model::ClubFlushReport& report, Wishes::Moment as
 void ClubOutbox::accepted(const ShownPost& post) {
   sent.edit([&](ShownPosts& all) { all.push_back(std::make_shared<const ShownPost>(post)); });
   answers_.send(post.thread_id);
+  clubs.social.sayPosted();
 }
 
 // The text goes back to its composer if that is empty, and else stays in the queue.

@@ -222,6 +222,7 @@ void CommentsModel::answered(Own own, const core::Result<Comment>& answer) {
   if (!answer) return failed(std::move(own), answer.error());
   keys_.erase(wordsOf(own.comment));
   counted(+1);
+  social.sayPosted();
   own_.edit([&](std::vector<Own>& all) { all.push_back({{*answer}, {}, wishes_.now()}); });
   load();
 }

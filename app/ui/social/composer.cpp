@@ -125,6 +125,7 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   const bool isForOthers = sent && page->myRatingsAudience().value_or(saved->audience) != saved->audience;
   if (isForOthers || (!isRated && sent != first_rating_)) page->rate(sent, saved->audience);
   page->saved(*saved);
+  page->social.sayPosted();
   if (sent && onRated) onRated(*sent);
   library.get<Reviews>().composer.close(this);
 }

@@ -71,6 +71,8 @@ class SocialModel final : public AccountModel {
   // A missing profile opens the form, a cancelled call says nothing, all else is an alert. A failed wish needs no call.
   void handle(const core::CoreError&);
   void inform(std::string message);  // a toast
+  // Who hears the window learns in no other way that what they wrote has arrived.
+  void sayPosted() const { library.surroundings.desktop.announce("Posted"); }
   void report(model::ReportTargetType, std::string id, std::string subject);
 
   // --- Other readers. `asked` is `library.wishes.now()` of when the service was asked; 0 for what was stored.

@@ -34,7 +34,8 @@ void ShareQuoteModel::share() {
                                              spoiler, attempt_),
       [&social = social_](ShareQuoteModel* form, const core::Result<model::Quote>& shared) {
         form->isShared = bool(shared), form->isPosting = false;
-        if (shared || shared.error().is_cancelled()) return;
+        if (shared) return social.sayPosted();
+        if (shared.error().is_cancelled()) return;
         social.library.get<Reviews>().quote.giveBack(form->shared_from_this());
         social.handle(shared.error());
       });

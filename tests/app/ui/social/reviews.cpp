@@ -121,6 +121,7 @@ TEST_F(WorkReviews, AReviewIsWrittenWithAMentionASpoilerAndARating) {
   EXPECT_EQ(rating(), 2);
   EXPECT_EQ(window.find("Your rating").value, "1 star");
   EXPECT_TRUE(window.has("Edit Your Review"));
+  EXPECT_EQ(computer.desktop.asked, std::vector<std::string>{"announce Posted"});
 }
 
 TEST_F(WorkReviews, EachParagraphBeginsAtTheSideFromWhichItIsRead) {
