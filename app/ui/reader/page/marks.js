@@ -14,8 +14,10 @@ const marks = (() => {
     if (link.matches('[*|type~="noteref"], [role~="doc-noteref"]')) return true;
     const said = link.textContent.trim(), size = (element) => parseFloat(getComputedStyle(element).fontSize);
     if (!said || said.length > 6 || /\p{L}{2}/u.test(said)) return false;
+    let words = link.parentElement;  // among which it stands; a whole paragraph may be set in small letters
+    while (isInline(words) && !/\p{L}{2}/u.test(words.textContent)) words = words.parentElement;
     return /^\[.*\]$/.test(said) || link.matches('[class*="note" i]') ||
-        size([link, ...link.querySelectorAll("*")].at(-1)) < size(blockAround(link));
+        size([link, ...link.querySelectorAll("*")].at(-1)) < size(words);
   };
 
   // Without how its words are read, which stands beside them in Japanese, without the numbers of notes, and without

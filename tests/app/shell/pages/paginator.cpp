@@ -975,6 +975,7 @@ TEST_F(Paginator, ASelectionLeavesOutTheNumbersOfNotes) {
       {"He <a href='#n'><sup>[2]</sup></a> left ... <a href='#n'><sup>[3]</sup></a>, once", "He left ..., once"},
       {"He left.<a href='#n'>[2]</a> She", "He left. She"},
       {"He left.<a class='footnote-reference' href='#n'>2</a> She", "He left. She"},
+      {"<span style='font-size: small'>See <a href='#n'>12</a>.<sup><a href='#n'>3</a></sup></span>", "See 12."},
       {"See page <a href='#n'>12</a>, m<sup>2</sup> and 1<sup><a href='#n'>st</a></sup>", "See page 12, m2 and 1st"},
   };
   for (const auto& [words, quote] : cases) {
