@@ -334,7 +334,10 @@ void Speech::update() {
     thing = things_.erase(thing);
   }
   if (surface.kind() == SurfaceKind::sheet)  // the steps of a sheet have each their own
-    if (const Thing* const heading = firstHeading(top)) surface.setTitle(heading->said.label);
+    if (const Thing* const heading = firstHeading(top)) {
+      const QString name = heading->text(QAccessible::Name);
+      if (surface.accessibleName() != name) surface.setAccessibleName(name);  // each tells a change
+    }
   // A page that comes up says its title where nothing has the focus any more, or a sheet had it.
   if (focused_ || focused || focus_came_) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
