@@ -93,7 +93,8 @@ std::optional<std::string> Encryption::key() const {
     return pdf::aes(false, found, std::string(16, '\0'), std::string_view(user_key).substr(0, digest));
   }
   if (version < 1 || version > 4 || revision < 2 || revision > 4 || owner.size() < 32 || user.size() < 16) return {};
-  const auto size = std::size_t(revision == 2 ? 5 : std::clamp<std::int64_t>(bits / 8, 5, 16));
+  // Only the versions between say how long it is.
+  const auto size = std::size_t(version == 1 ? 5 : version == 4 ? 16 : std::clamp<std::int64_t>(bits / 8, 5, 16));
   std::string known = std::string(padding) + owner.substr(0, 32);
   for (int shift = 0; shift < 32; shift += 8) known += char(permissions >> shift);
   known += id;

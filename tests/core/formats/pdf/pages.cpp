@@ -98,4 +98,9 @@ TEST(PdfLinks, LeadOnInFilesThatForbidToCopyOrPrint) {
       EXPECT_EQ(found[0].links, plain[0].links) << objects << way;
     }
   EXPECT_TRUE(pages("--object-streams=generate --encrypt secret owner 256").empty());
+
+  pages("--object-streams=disable --encrypt '' owner 128 --use-aes=y");
+  std::string unsized = core::read_file(folder / "made.pdf", 1 << 24);  // its way says how long the key is
+  unsized.replace(unsized.find("/Length 128"), 11, 11, ' ');
+  EXPECT_EQ(read_pages(unsized).at(0).links, plain[0].links);
 }
