@@ -32,7 +32,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.key("Tab").key("Shift+Tab").hear("focus Your rating, slider, 4 stars");
   // Fields are told by their names, wherever the cursor was in them.
   tour.tab_to("Edit Details").key("Return").hear("focus Title").key("Tab").hear("focus Author").key("Shift+Tab");
-  tour.hear("focus Title").key("Alt+Left").wait_for("Sidebar");
+  tour.hear("focus Title").key("Ctrl+Alt+I").key("Alt+Left").wait_for("Sidebar");
 
   for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",
                             "Book Clubs", "All Devices", "All Highlights", "Daily Review"})
