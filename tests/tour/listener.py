@@ -3,6 +3,7 @@
 
 focus WORDS     something has got the focus
 appears WORDS   something is to be read out at once
+comes late WORDS  the same, but after all else in its dialog
 changes WORDS   another name, value or state of what has the focus
 slips into WORDS  a cursor has moved where the focus was not told of yet
 window WORDS    another window is in front
@@ -55,7 +56,8 @@ def heard(event):
                 focused = event.source
                 say("slips into", describe(focused))
         elif event.type == "object:state-changed:showing" and event.source.get_role() == Atspi.Role.NOTIFICATION:
-            say("appears", event.source.get_name())
+            in_sheet = event.source.get_parent().get_role() == Atspi.Role.DIALOG  # all of which is read first
+            say("comes late" if in_sheet else "appears", event.source.get_name())
         elif event.type == "window:activate":
             say("window", event.source.get_name())
         elif event.source == focused and event.type.startswith(("object:property-change", "object:state-changed")):

@@ -41,7 +41,12 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.key("Ctrl+K").hear("focus ").listen("commands").key("Escape");
   // The second from a page on which nothing has the focus.
   for (const std::string book : {"Pride and Prejudice", "A Study in Scarlet"})
-    tour.key("Ctrl+K").hear("focus ").write(book).wait_for("Open “" + book + "”").key("Return").hear("appears " + book);
+    tour.key("Ctrl+K")
+        .hear("focus ")
+        .write(book)
+        .hear("appears Open “" + book + "”")
+        .key("Return")
+        .hear("appears " + book);
   tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
 
   tour.window("Quarrendel").select("Books").act("A Study in Scarlet", "Open Book").press("read-book");
