@@ -267,7 +267,8 @@ class Text {
  private:
   // A page with more kinds of letters is Chinese or Japanese: of the wide ones some are enough, see fill_gaps.
   static constexpr std::size_t most_kinds = 100, few_kinds = 20;
-  static constexpr QChar hyphen{0xFFFE};  // at the end of a line
+  static constexpr std::size_t few_names = 30;  // asking for their letters costs no more than finding all
+  static constexpr QChar hyphen{0xFFFE};        // at the end of a line
 
   static bool continues(const QRectF& line, const QRectF& piece) {
     const double shared = std::min(line.bottom(), piece.bottom()) - std::max(line.top(), piece.top());
@@ -406,6 +407,11 @@ class Text {
       std::reverse(text_.begin() + from, text_.begin() + to);
       std::reverse(boxes_.begin() + from, boxes_.begin() + to);
     };
+    const auto is_of_word = [&](qsizetype at) { return text_[at].isLetterOrNumber(); };
+    struct Name {
+      qsizetype from, last, to;  // its last word
+    };
+    std::vector<Name> names;
     for (qsizetype start = 0, end = 0; start < text_.size(); start = end + 1) {
       for (end = start; end < text_.size() && is_of_name(end);) ++end;
       const bool is_within =
@@ -413,12 +419,17 @@ class Text {
       qsizetype from = start, to = end;
       while (from < to && !text_[from].isLetter()) ++from;
       while (to > from && !text_[to - 1].isLetter()) --to;
-      const qsizetype second = text_.indexOf(' ', from) + 1;
-      if (!is_within || second <= from || second >= to || !text_[second].isLetter()) continue;
-      if (left(second) >= left(from)) continue;
+      qsizetype last = to;
+      while (last > from && is_of_word(last - 1)) --last;
+      if (is_within && last > from) names.push_back({from, last, to});
+    }
+    if (names.size() > few_names && !are_found_) find_letters();
+    for (const auto& [from, last, to] : names) {
+      if (left(last) >= left(from)) continue;
       turn(from, to);
-      for (qsizetype word = from, behind = from; word < to; word = behind + 1) {
-        for (behind = word; behind < to && text_[behind] != ' ';) ++behind;
+      for (qsizetype word = from, behind = from; word < to; word = behind) {  // and what stands between two words
+        const bool is_word = is_of_word(word);
+        while (behind < to && is_of_word(behind) == is_word) ++behind;
         turn(word, behind);
       }
     }
