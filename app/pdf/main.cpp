@@ -407,7 +407,14 @@ class Text {
       std::reverse(text_.begin() + from, text_.begin() + to);
       std::reverse(boxes_.begin() + from, boxes_.begin() + to);
     };
-    const auto is_of_word = [&](qsizetype at) { return text_[at].isLetterOrNumber(); };
+    // What keeps its order within: words, and the signs between them. Newer libraries keep numbers with their signs.
+    const auto kind = [&](qsizetype at) {
+      static const bool is_newer = tells_shown_places();
+      const QChar::Direction direction = text_[at].direction();
+      if (!is_newer) return text_[at].isLetterOrNumber() ? QChar::DirL : QChar::DirON;
+      if (direction >= QChar::DirEN && direction <= QChar::DirCS) return QChar::DirEN;
+      return direction == QChar::DirL ? QChar::DirL : QChar::DirON;
+    };
     struct Name {
       qsizetype from, last, to;  // its last word
     };
@@ -420,16 +427,15 @@ class Text {
       while (from < to && !text_[from].isLetter()) ++from;
       while (to > from && !text_[to - 1].isLetter()) --to;
       qsizetype last = to;
-      while (last > from && is_of_word(last - 1)) --last;
+      while (last > from && text_[last - 1].isLetter()) --last;
       if (is_within && last > from) names.push_back({from, last, to});
     }
     if (names.size() > few_names && !are_found_) find_letters();
     for (const auto& [from, last, to] : names) {
       if (left(last) >= left(from)) continue;
       turn(from, to);
-      for (qsizetype word = from, behind = from; word < to; word = behind) {  // and what stands between two words
-        const bool is_word = is_of_word(word);
-        while (behind < to && is_of_word(behind) == is_word) ++behind;
+      for (qsizetype word = from, behind = from; word < to; word = behind) {
+        while (behind < to && kind(behind) == kind(word)) ++behind;
         turn(word, behind);
       }
     }
