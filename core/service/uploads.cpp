@@ -91,6 +91,7 @@ class Upload {
   const core::Stop& stop;
   const BookFile file;
   const std::string note = "upload.multipart." + about.blake3;  // has the id of an upload in parts until it is complete
+  bool may_be_complete = false;                                 // the service was told that all is there
 
   UploadOutcome in_one_piece() {
     const model::UploadTicket ticket = ask(api_client::create_upload(about, new_key()));
@@ -99,18 +100,14 @@ class Upload {
       if (ticket.method && ticket.url) write(*ticket.method, *ticket.url, ticket.headers, 0, about.size);
       file.check_unchanged();
     }
-    progress(Progress::Phase::finishing, about.size);
-    return {ask(api_client::complete_upload(ticket.upload_id)), ticket.already_present};
+    return {complete(api_client::complete_upload(ticket.upload_id)), ticket.already_present};
   }
 
   UploadOutcome in_parts() {
     std::optional<model::UploadStatus> upload = begun();
     if (!upload) {
       const model::MultipartUpload created = ask(api_client::create_upload_in_parts(about, new_key()));
-      if (created.already_present) {
-        progress(Progress::Phase::finishing, about.size);
-        return {ask(api_client::complete_upload(created.upload_id)), true};
-      }
+      if (created.already_present) return {complete(api_client::complete_upload(created.upload_id)), true};
       account.cache->set_meta(note, created.upload_id.text());
       upload = {.upload_id = created.upload_id, .part_size = created.part_size, .part_count = created.part_count};
     }
@@ -121,9 +118,8 @@ class Upload {
       forget();
       throw;
     }
-    progress(Progress::Phase::finishing, about.size);
     try {
-      const UploadOutcome outcome{ask(api_client::complete_upload_in_parts(upload->upload_id))};
+      const UploadOutcome outcome{complete(api_client::complete_upload_in_parts(upload->upload_id))};
       forget();
       return outcome;
     } catch (const ApiError& error) {
@@ -137,6 +133,12 @@ class Upload {
   template <class T>
   T ask(const api_client::RequestFor<T>& request) const {
     return api.ask(request, credentials(account, stop), stop).value;
+  }
+
+  model::UploadCompleted complete(const api_client::RequestFor<model::UploadCompleted>& request) {
+    progress(Progress::Phase::finishing, about.size);
+    may_be_complete = true;
+    return ask(request);
   }
 
   std::string new_key() const { return "upload-" + about.blake3 + "-" + Id::at(clock.unix_ms()).text(); }
@@ -222,7 +224,8 @@ UploadOutcome Uploads::upload_book(Account& account, const fs::path& path, const
   } catch (const ApiError& refusal) {
     // As of an upload that was complete already, when the answer to that was lost: then the service has the file.
     const auto category = refusal.error().category;
-    if (category != ErrorCategory::conflict && category != ErrorCategory::not_found) throw;
+    const bool is_over = category == ErrorCategory::conflict || category == ErrorCategory::not_found;
+    if (!upload.may_be_complete || !is_over) throw;
   }
   return send();
 }
