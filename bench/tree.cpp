@@ -28,7 +28,7 @@ struct Blank final : Surface, Typesetter {
   void openMenu(Point, std::vector<MenuItem>, Action) override {}
   void updateMenu(std::vector<MenuItem>) override {}
   void tooltip(Point, const std::string&) override {}
-  void startDrag(const Drag&, const Rect&) override {}
+  void startDrag(const Drag&, const Rect&, Point) override {}
   std::unique_ptr<Surface> open(SurfaceKind, const Rect&, Size) override { return std::make_unique<Blank>(); }
   void show(Tree&) override {}
   void follow(const Rect&) override {}

@@ -15,7 +15,6 @@ namespace features {
 namespace {
 
 using cache::PageKind;
-using model::Cursor;
 using model::Page;
 using model::ProfileSection;
 
@@ -51,12 +50,12 @@ auto begin(const Asking& service, const F& request) {
 template <class T>
 auto begin_list(const Asking& service, const std::string& handle, const char* name,
                 std::optional<std::uint32_t> most = {}) {
-  return begin(service, [=](const Cursor& next) { return api_client::user_page<T>(handle, name, next, most); });
+  return begin(service, [=](const model::Cursor& next) { return api_client::user_page<T>(handle, name, next, most); });
 }
 
 void add_sections(const Asking& service, const std::string& handle, model::ProfilePageData& page) {
   const auto shelf = [&](model::Shelf which, std::uint32_t most) {
-    return begin(service, [=](const Cursor& next) { return api_client::user_shelf(handle, which, next, most); });
+    return begin(service, [=](const model::Cursor& next) { return api_client::user_shelf(handle, which, next, most); });
   };
   const auto reading = shelf(model::Shelf::reading, most_reading);
   const auto reviews = begin_list<model::Review>(service, handle, "/reviews", most_reviews);
