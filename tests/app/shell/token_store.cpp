@@ -45,6 +45,8 @@ class Desktop {
     pclose(bus);
     if (!bus_) return;
     setenv("DBUS_SESSION_BUS_ADDRESS", address, 1);
+    // The desktop ends a little before this process, which GLib would end with it.
+    g_dbus_connection_set_exit_on_close(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr), false);
     is_open = is_kde || !std::system(open_keyring);
   }
   ~Desktop() {
@@ -62,7 +64,6 @@ class Desktop {
 class KWallet {
  public:
   KWallet() {
-    g_dbus_connection_set_exit_on_close(bus_, false);  // the desktop ends a little before this process
     static const GDBusInterfaceVTable table{answer, nullptr, nullptr, {}};
     GDBusNodeInfo* const about = g_dbus_node_info_new_for_xml(
         "<node><interface name='org.kde.KWallet'>"
