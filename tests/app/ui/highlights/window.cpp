@@ -116,7 +116,7 @@ TEST_F(HighlightsWindow, WhatASearchFindsIsReadFromItsTop) {
   computer.wait(std::chrono::seconds(1));
   rest();
   EXPECT_TRUE(page.has("tale 200, Unknown book, Not linked to a book")) << page.dump();
-  page.key("Down").key("Down");
+  page.key("Down");
   EXPECT_EQ(*model.selectedID, mark(200).text()) << "many buttons stand between the field and the list";
 }
 
