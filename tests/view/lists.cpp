@@ -62,16 +62,6 @@ TEST(List, SelectsByMouseAndKeys) {
   }
 }
 
-TEST(List, TheRowWithTheFocusIsInSight) {
-  Prop<Ids> selected;
-  const View above = Filled({}, Clear).frame(10, 3000);
-  Probe page(SelectableGrid(Scroll(VStack({above, LazyGrid({.least = 200, .gap = 0}, letters(98))})), selected.bind()),
-             {800, 400});
-  page.key("Tab");
-  ASSERT_TRUE(page.has("row 0")) << page.dump();
-  EXPECT_LT(page.find("row 0").place.y, 400);
-}
-
 TEST(List, TheCellsOfAGridAreSelectedByKeys) {
   Prop<Ids> selected;
   std::string opened;

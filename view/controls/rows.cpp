@@ -235,9 +235,7 @@ static void focused(Element& list, const ListContext& c, bool on) {
   if (!keys) return;
   const Rank rank(list);
   const auto at = leading(rank, c);
-  if (rank.n == 0) return;
-  c.lead.set(rank.id(at ? *at : std::min(gap(rank, c).value_or(0), rank.n - 1)));
-  show(list, c.lead.get());
+  if (rank.n > 0) c.lead.set(rank.id(at ? *at : std::min(gap(rank, c).value_or(0), rank.n - 1)));
 }
 
 // The list hears also of presses on its rows, but for plain clicks.
