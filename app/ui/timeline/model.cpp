@@ -129,6 +129,10 @@ void TimelineModel::takeFirst(model::TimelinePage page) {
   const auto isFresh = [&](const TimelineRow& row) { return fresh.contains(row.item.id); };
   const bool jumps = (asking_ & pill) || ((asking_ & follow) && !fresh.empty());
   const bool mayMove = jumps || (asking_ & refresh) || isAtTop.peek() || isEmpty.peek();
+  if (asking_ == likes && !mayMove) {  // the posts that wait go on waiting
+    for (const TimelineRow& row : page.items) state_.set_counts(row.item.id, row.counts, row.asked);
+    return relayout();
+  }
   const bool tellsNothing = page.items.empty() && page.next_cursor && !isEmpty.peek();
   // A post that came while the head was read may stand in it twice, so this counts no rows.
   const bool leavesGap = !fresh.empty() && std::ranges::all_of(page.items, isFresh) && page.next_cursor;
