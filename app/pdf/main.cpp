@@ -240,7 +240,8 @@ class Text {
   }
 
   // As it is shown to the reader: the library ends a line with two characters, also after the blank that many programs
-  // leave there, and has one of its own for the hyphen that divides a word.
+  // leave there, and has one of its own for the hyphen that divides a word. Other signs without a letter, as the large
+  // brackets of formulas, are left out: nobody could share a passage with them.
   QByteArray plain(std::vector<pdf::Letter>* letters = nullptr) const {
     QString plain;
     for (qsizetype at = 0; at < text_.size(); at += length(at)) {
@@ -248,8 +249,8 @@ class Text {
       const auto start = std::uint32_t(plain.size());
       if (letter == '\r')
         plain += parts_words(at) ? " " : "";
-      else if (letter == hyphen || letter == QChar(2))
-        plain += '-';
+      else if (letter == hyphen || (letter.category() == QChar::Other_Control && !letter.isSpace()))
+        plain += divides_word(at) ? "-" : "";
       else if (is_radical(letter))
         plain += letter.decomposition();
       else if (is_swapped(at))
@@ -257,7 +258,7 @@ class Text {
       else
         plain += QStringView(text_).mid(at, length(at));
       const QRectF& box = boxes_[std::size_t(at)];
-      if (letters && !box.isEmpty())
+      if (letters && !box.isEmpty() && plain.size() > start)
         letters->push_back({start, std::uint32_t(plain.size()), float(box.x()), float(box.y()), float(box.width()),
                             float(box.height())});
     }
@@ -284,6 +285,10 @@ class Text {
     const bool is_pair = at + 1 < text_.size() && ((text_[at] == '\r' && text_[at + 1] == '\n') ||
                                                    (text_[at].isHighSurrogate() && text_[at + 1].isLowSurrogate()));
     return is_pair ? 2 : 1;
+  }
+
+  bool divides_word(qsizetype at) const {
+    return (text_[at] == hyphen || text_[at] == QChar(2)) && at > 0 && text_[at - 1].isLetterOrNumber();
   }
 
   // Whether a blank stands for this end of a line: not behind another one or a browser's hyphen, nor within a Chinese

@@ -228,20 +228,21 @@ TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
 }
 
 // Fonts of formulas have them where others have no letter.
-TEST_F(PdfFile, ALargeBracketMovesNoLetterBehindIt) {
+TEST_F(PdfFile, ALargeBracketIsLeftOutAndMovesNoLetterBehindIt) {
   std::string widths;
   for (int code = 0; code < 127; ++code) widths += "500 ";
   const std::string line = "in (a mixed (x) - one. Behind, 2 more";
   std::string written = line;
   for (std::size_t at = 0; (at = written.find('(', at)) != written.npos; at += 4) written.replace(at, 1, "\\000");
-  written.replace(written.find(')'), 1, "\\)");
-  const auto pages =
-      open(pages_of({"BT /F 12 Tf 20 200 Td (" + written + ") Tj 0 -20 Td (The end of it) Tj ET"},
-                    "/Encoding<</Differences[0/parenleftbig]>>/FirstChar 0/LastChar 126/Widths[" + widths + "]"));
+  written.replace(written.find(')'), 1, "\\001");
+  const auto pages = open(pages_of(
+      {"BT /F 12 Tf 20 200 Td (" + written + ") Tj 0 -20 Td (The end of it) Tj ET"},
+      "/Encoding<</Differences[0/parenleftbig/parenrightbig]>>/FirstChar 0/LastChar 126/Widths[" + widths + "]"));
   const app::PdfText found = letters(*pages, 0);
-  std::size_t at = 0;  // some libraries leave the brackets out of the text
+  EXPECT_TRUE(found.text.starts_with("in a mixed x - one.")) << found.text;
+  std::size_t at = 0;
   for (const app::PdfLetter& letter : found.letters) {
-    at = line.find_first_not_of("( ", at);
+    at = line.find_first_not_of("() ", at);
     if (at == line.npos) break;
     EXPECT_EQ(found.text[letter.place.start], line[at]);
     EXPECT_NEAR(letter.box.x + letter.box.w / 2, 20 + 6 * (double(at) + 0.5), 3) << line.substr(at);
