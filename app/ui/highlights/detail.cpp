@@ -132,10 +132,11 @@ View HighlightDetailView::body() const {
                ButtonRole::destructive)});
   const View content = Geometry([=, this](Size room) {
     const View tags = tagsCard(model, highlight, newTag.bind()), colour = colourCard(model, highlight);
+    const bool isLong = core::length(highlight.text) > 200;  // and would leave no room in sight for the note
     const bool isWide = room.w >= 2 * 240 * textScale + 16 + 2 * 24;
     const View page =
         VStack({.gap = 24, .align = Leading},
-               {HighlightPassage(highlight, qvlPhone || qvlLargeText() ? Title : Display, Weight::regular)
+               {HighlightPassage(highlight, qvlPhone || qvlLargeText() || isLong ? Title : Display, Weight::regular)
                     .selectable()
                     .tag("highlight-passage"),
                 bookCard(model, highlight), noteCard(model, highlight, noteFocused.bind(), typedNote.bind()),

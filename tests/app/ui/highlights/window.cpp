@@ -4,6 +4,7 @@
 #include "core/base/files.h"
 #include "tests/app/ui/highlights/marked.h"
 #include "tests/support/folder.h"
+#include "tests/support/repeated.h"
 
 namespace app {
 namespace {
@@ -126,6 +127,14 @@ TEST_F(HighlightsWindow, ATagThatWasTypedIsStoredWhenItsDetailGoes) {
   select(2);
   EXPECT_EQ(stored[0].tags, std::vector<std::string>{"to cite"});
   EXPECT_EQ(page.find("highlight-add-tag").value, "");
+}
+
+TEST_F(HighlightsWindow, TheNoteStandsInSightBelowALongPassage) {
+  page.resize(1100, 760);
+  stored[0].text = support::repeated(8, "The lamps were lit before the rain came. ");
+  model.reload();
+  select(1);
+  EXPECT_LT(page.find("highlight-note").place.bottom(), 760);
 }
 
 TEST_F(HighlightsWindow, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
