@@ -67,6 +67,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     model_->selectionAction = [this](std::optional<std::string> colour, bool withNote) {
       highlight(std::move(colour), withNote);
     };
+    model_->choose = [this](bool forward, bool isPart) { choose(forward, isPart); };
     // Not by the view, which would see only the last of several in one turn.
     model_->navigation.react([this] { follow(); });
     applySettings();
@@ -75,6 +76,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   ~Epub() {
     model_->navigation.react({});
     model_->selectionAction = {};
+    model_->choose = {};
     page->onMessage = {};
     page->onLoaded = {};
   }
@@ -110,17 +112,17 @@ class Epub : public std::enable_shared_from_this<Epub> {
     ++document_;
     ++painting_;
     text_.reset();
+    chooses_.reset();
     phase = Phase::loading;
     page->open(book_->spine()[spine].href);
   }
   void tryAgain() { open(spine_); }
   bool isLoading() const { return phase.peek() == Phase::loading || phase.peek() == Phase::layingOut; }
 
-  bool dropSelection() {
-    if (!model_->selectionBox.peek()) return false;
+  bool isSelected() const { return model_->selectionBox.peek().has_value(); }
+  void dropSelection() {
     model_->selectionBox = std::nullopt;
     page->run("qvl.clearSelection()");
-    return true;
   }
 
   void copy() {
@@ -220,28 +222,34 @@ class Epub : public std::enable_shared_from_this<Epub> {
       model_->isPicture = message["picture"].boolean() && !isBeforeText();
       if (!model_->isPicture.peek()) model_->zoom = PdfZoom();  // it was for the picture before
       reported(message);
-      if (turns_ == 0 && !message["again"].boolean()) readOut();
+      if (turns_ == 0 && !message["again"].boolean() && !message["chosen"].boolean() && !chooses_) readOut();
       if (phase.peek() == Phase::shown) turnOn();
     } else if (*type == "loaded") {
       phase = Phase::shown;
       askForText();
       turnOn();
+      if (chooses_) choose(*std::exchange(chooses_, {}), false);
     } else if (*type == "failed") {
       loaded(false);
     } else if (*type == "edge") {
       const int left = std::exchange(turns_, 0);  // they go on in the chapter beside
       const std::uint64_t document = document_;
-      model_->spineEdge(says(message, "dir", "next"));
-      if (document != document_) turns_ = left, passed_ = document;
+      const bool forward = says(message, "dir", "next");
+      model_->spineEdge(forward);
+      if (document == document_) return;
+      turns_ = left, passed_ = document;
+      if (message["chooses"].boolean()) chooses_ = forward;
     } else if (*type == "tap") {
       model_->clicked(message["at"].number().value_or(0.5), message["again"] == Value(true));
     } else if (*type == "swipe") {
       model_->turnTo(says(message, "dir", "next") ? ReaderModel::right : ReaderModel::left);
     } else if (*type == "leave") {
-      model_->chromeVisible = true;
+      if (!model_->selectionBox.peek()) model_->chromeVisible = true;
       page->passTab(says(message, "dir", "prev"));
     } else if (*type == "mark") {
       if (const std::string* id = message["id"].text()) model_->editHighlight(core::Id::parse(*id));
+    } else if (*type == "chosen") {
+      model_->chose(textOf(message["words"]).value_or(""));
     } else if (*type == "selection") {
       const Value& box = message["box"];
       const auto x = box["x"].number(), y = box["y"].number(), w = box["w"].number(), h = box["h"].number();
@@ -299,6 +307,11 @@ class Epub : public std::enable_shared_from_this<Epub> {
     });
   }
 
+  void choose(bool forward, bool isPart) {
+    const auto text = [](bool is) { return is ? "true" : "false"; };
+    if (phase.peek() == Phase::shown) page->run(std::string("qvl.choose(") + text(forward) + ", " + text(isPart) + ")");
+  }
+
   void highlight(std::optional<std::string> colour, bool withNote) {
     page->ask("qvl.selection()",
               [=, document = document_, here = weak_from_this()](const std::optional<std::string>& json) {
@@ -330,9 +343,10 @@ class Epub : public std::enable_shared_from_this<Epub> {
   std::string target_ = "null";          // where to go in it, or where the reader is there
   int turns_ = 0;                        // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
-  bool keeps_tables_ = true;  // those that fit on a page
-  int painting_ = 0;          // the newest wins
-  bool is_at_end_ = false;    // as reported last
+  std::optional<bool> chooses_;  // its first sentence, or its last one, once it is shown
+  bool keeps_tables_ = true;     // those that fit on a page
+  int painting_ = 0;             // the newest wins
+  bool is_at_end_ = false;       // as reported last
 };
 
 struct EpubPages {
@@ -344,9 +358,16 @@ struct EpubPages {
 };
 
 View EpubPages::body() const {
-  return page().overlay(SelectionBar{model}).onKey([now = std::shared_ptr<Epub>(epub)](const KeyPress& key) {
+  const std::shared_ptr<Epub> now = epub;
+  // Not over what still stands there of the chapter before.
+  const View menu = now && !now->isLoading() ? SelectionMenu(model, [now] { now->copy(); }) : View();
+  return page().overlay(SelectionBar{model}).contextMenu(menu).onKey([now](const KeyPress& key) {
     if (key.repeated && now && now->isLoading()) return true;  // else pages would go on turning when it is let go
-    return key.key == "Escape" && now && now->dropSelection();
+    const bool copies =
+        key.key == "C" && key.modifiers == Ctrl;  // which the engine hears only if the page has the keys
+    if (!now || !now->isSelected() || !(copies || key.key == "Escape")) return false;
+    copies ? now->copy() : now->dropSelection();
+    return true;
   });
 }
 
@@ -366,12 +387,9 @@ View EpubPages::page() const {
                    Button("Try Again", [now] { now->tryAgain(); }).with(readerPill(model->settings->theme))})
         .fill();
   };
-  // Not over what still stands there of the chapter before.
-  const View menu = isLoading ? View() : SelectionMenu(model, [now] { now->copy(); });
   return ZStack(
              {
-                 phase == Epub::Phase::failed ? View(failed())
-                                              : Native(now->page).fill().label("Text of the book").contextMenu(menu),
+                 phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill().label("Text of the book"),
                  isLoading ? loadingSign(model->settings->theme) : View(),  // the chapter before may still stand below
              })
       .animate(patience(isLoading), isLoading)

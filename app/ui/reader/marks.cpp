@@ -52,7 +52,8 @@ static View selectionBar(const std::shared_ptr<ReaderModel>& model, bool inWords
 }
 
 View SelectionBar::body() const {
-  const std::optional<Rect> box = model->selectionBox;
+  std::optional<Rect> box = model->selectionBox;
+  if (box) box = Rect{box->x * scale, box->y * scale, box->w * scale, box->h * scale};
   const double words = 340 * textScale;  // room that the bar needs with them
   const View bar = Geometry([model = model, box, words](Size area) -> View {
     if (!box) return {};
@@ -67,6 +68,7 @@ View SelectionBar::body() const {
         .frame(2 * halfWidth, 2 * halfHeight)
         .padding(shadow)
         .onTap([] {})  // a slip beside its buttons is none on the page
+        .focus(model->barFocused.bind())
         .offset(x - halfWidth - shadow, y - halfHeight - shadow)
         .transition({.scale = 0.96});
   });

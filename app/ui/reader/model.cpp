@@ -504,7 +504,7 @@ void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std:
              if (!mark) return highlightsChanged(std::unexpected(mark.error()));
              drawn_[mark->highlight_id] = *mark;
              highlightsChanged({});
-             if (withNote) edit(*mark, true);
+             withNote ? edit(*mark, true) : say("Highlighted");
            });
 }
 
@@ -512,6 +512,8 @@ void ReaderModel::highlightSelection(std::optional<std::string> colour, bool wit
   selectionBox = std::nullopt;
   if (selectionAction) selectionAction(std::move(colour), withNote);
 }
+
+void ReaderModel::chose(const std::string& words) { say(words.empty() ? "No text on this page" : words); }
 
 void ReaderModel::editHighlight(const core::Id& highlight) {
   if (const auto mark = drawn_.find(highlight); mark != drawn_.end()) edit(mark->second, false);

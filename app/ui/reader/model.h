@@ -134,8 +134,12 @@ class ReaderModel {
   Prop<int> storing{0};                              // notes that are on their way
   Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
   Prop<std::string> highlightError{};                // empty: none
-  // Makes a highlight of what is selected. Set by the page view.
+  Prop<bool> barFocused{false};                      // the bar beside it has the keys
+  // Makes a highlight of what is selected. Set by the page view, as the next one.
   std::function<void(std::optional<std::string> colour, bool withNote)> selectionAction{};
+  // Selects the next sentence, or the one before: alone, or as more or less of what is selected.
+  std::function<void(bool forward, bool isPart)> choose{};
+  void chose(const std::string& words);  // the last of them
 
   void marks(std::uint32_t segment, std::string text, std::function<void(std::vector<model::ReaderMark>)>);
   void highlight(model::ReaderSelection, std::optional<std::string> colour, bool withNote);

@@ -25,8 +25,9 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   Prop<std::shared_ptr<const PageText>> text{std::make_shared<const PageText>()};  // empty until it has been read
   Prop<std::vector<Painted>> marks{};
   Prop<TextSpan> selected{};
-  static constexpr const char* sheet = "sheet";  // the id of all that scrolls
-  Prop<std::string> arriving{};                  // that id, until the page that was turned to is in sight
+  Prop<Rect> chosen{};                                                 // the sentence that was selected last by keys
+  static constexpr const char *sheet = "sheet", *passage = "passage";  // ids of all that scrolls, and within it
+  Prop<std::string> arriving{};                                        // one of them, until it is in sight
   Prop<Align> arrivesAt{Top};
   Prop<bool> isInSight{false};  // so that also the first page may be late
 
@@ -34,12 +35,15 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     model_->selectionAction = [this](const std::optional<std::string>& colour, bool withNote) {
       highlight(colour, withNote);
     };
+    model_->choose = [this](bool forward, bool isPart) { choose(forward, isPart); };
+    selected.react([this] { model_->selectionBox = std::nullopt; });  // only what is chosen by keys has a bar
     // Not by the view, which would see only the last of several in one turn.
     model_->navigation.react([this] { follow(); });
   }
   ~Pdf() {
     model_->navigation.react({});
     model_->selectionAction = {};
+    model_->choose = {};
   }
   Pdf(const Pdf&) = delete;
   Pdf& operator=(const Pdf&) = delete;
@@ -59,7 +63,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (Picture picture = pages.peek()->image(page.peek(), scale)) drawn_ = {page.peek(), std::move(picture)};
     return drawn_;
   }
-  bool isRead() const { return is_read_; }
+  bool isReadOut() const { return is_read_ && !chooses_; }
   bool isAwaited() const { return drawn_.page != page.peek() && !pages.peek()->isTooCostly(page.peek()); }
 
   void paint() {
@@ -197,6 +201,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     page = shown;
     text = std::make_shared<const PageText>();
     is_read_ = false;
+    chooses_.reset();
     selected = TextSpan();
     pressed_.reset();
     ++painting_;  // marks of the page before may still be on their way
@@ -216,6 +221,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
                               self->is_read_ = true;
                               self->report();
                               self->paint();
+                              if (self->chooses_) self->choose(*self->chooses_, false);
                             });
     });
   }
@@ -261,6 +267,49 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     model_->follow({.page = link.page, .pages = pages.peek()->count()});
   }
 
+  // As in an EPUB: see page/hand.js. A passage ends with its page, as its highlight would.
+  void choose(bool forward, bool isPart) {
+    if (!is_read_) return void(chooses_ = forward);
+    const std::vector<TextSpan> sentences = text.peek()->sentences();
+    const std::ptrdiff_t count = std::ssize(sentences);
+    const auto behind = [&](std::uint32_t at) {  // the first that ends there
+      return std::ranges::count_if(sentences, [=](const TextSpan& each) { return each.end <= at; });
+    };
+    const auto before = [&](std::uint32_t at) {  // the last that begins there
+      return std::ranges::count_if(sentences, [=](const TextSpan& each) { return each.start < at; }) - 1;
+    };
+    const TextSpan now = selected.peek();
+    std::ptrdiff_t last;
+    if (now == TextSpan())
+      last = forward ? behind(firstInSight()) : count - 1;
+    else if (isPart)
+      last = std::min(std::max(forward ? behind(now.end) : before(now.end) - 1, behind(now.start)), count - 1);
+    else
+      last = forward ? behind(now.end) : before(now.start);
+    if (last < 0 || last >= count) return now == TextSpan() ? model_->chose("") : chooseBeside(forward);
+
+    const TextSpan found = sentences[std::size_t(last)];
+    selected = isPart && now != TextSpan() ? TextSpan{now.start, found.end} : found;
+    model_->selectionBox = text.peek()->around(selected.peek());
+    chosen = text.peek()->around(found);
+    arriving = passage;
+    arrivesAt = AllSides;
+    model_->chose(text.peek()->part(found));
+  }
+
+  void chooseBeside(bool forward) {
+    const std::uint32_t left = page.peek();
+    forward ? model_->next() : model_->previous();
+    if (page.peek() != left) chooses_ = forward;
+  }
+
+  // Of an enlarged page, not its first letter.
+  std::uint32_t firstInSight() const {
+    const ScrollPlace& place = model_->scrolled;
+    return place.offset < 1 ? 0
+                            : text.peek()->firstBelow(place.offset / place.length * pages.peek()->size(page.peek()).h);
+  }
+
   void highlight(const std::optional<std::string>& colour, bool withNote) {
     const TextSpan span = selected.peek();
     if (span.start >= span.end) return;
@@ -279,6 +328,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   int serial_ = 0;                  // of the last navigation followed
   int showing_ = 0, painting_ = 0;  // the newest wins
   bool is_read_ = false;            // the page's text
+  std::optional<bool> chooses_;     // then its first sentence, or its last one
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
   bool had_selection_ = false;  // which a click only ends
@@ -327,7 +377,7 @@ View Paper::body() const {
                            .background(White)
                            .label("Page " + std::to_string(page + 1))
                            .value(text.text())
-                           .with([&](const View& page) { return pdf->isRead() ? page.live() : page; });
+                           .with([&](const View& page) { return pdf->isReadOut() ? page.live() : page; });
   const auto said = [&](const char* words) {
     return [=] { return Text(words).color(Black).textAlign(Center).padding(16).frame(w, h).transition(); };
   };
@@ -380,7 +430,7 @@ View PdfPageView::body() const {
   const ScrollOptions scrolling{.moved = [model = model](const ScrollPlace& place) { model->scrolled = place; },
                                 .to = now->arriving.bind(),
                                 .toward = now->arrivesAt};
-  return Geometry([=](Size area) -> View {
+  return Geometry([=, model = model](Size area) -> View {
            constexpr double margin = 8;
            const Size points = pages->size(now->page);
            // A comic or web page in one long strip would stay too small to read: enlarged, only a part is to fit.
@@ -388,13 +438,20 @@ View PdfPageView::body() const {
            const double scale = zoom * std::min((area.w - 2 * margin) / std::min(points.w, longest),
                                                 (area.h - 2 * margin) / std::min(points.h, longest));
            if (scale <= 0) return {};
+           const Rect& chosen = now->chosen;
+           const View sentence = Filled(rectangle(), Clear)
+                                     .frame(chosen.w * scale, chosen.h * scale)
+                                     .id(Pdf::passage)
+                                     .padding(Leading, chosen.x * scale)
+                                     .padding(Top, chosen.y * scale);
+           const View paper =
+               View(Paper{now, scale}).overlay(sentence, TopLeading, false).overlay(SelectionBar{model, scale});
            const auto side = [&](double shown, double length) {
              return zoom > 1 ? std::max(shown, std::round(length * scale) + 2 * margin) : shown;
            };
-           return Scroll(
-                      Axis::both,
-                      ZStack({Paper{now, scale}}).frame(side(area.w, points.w), side(area.h, points.h)).id(Pdf::sheet),
-                      scrolling)
+           return Scroll(Axis::both,
+                         ZStack({paper}).frame(side(area.w, points.w), side(area.h, points.h)).id(Pdf::sheet),
+                         scrolling)
                .onPointer([now, w = area.w](const PointerEvent& event) { return now->thumbed(event, w); });
          })
       .onWheel([=](double dx, double dy) { return now->rolledPast(dx, dy); })

@@ -1,6 +1,7 @@
 #include "app/ui/reader/pdf_text.h"
 
 #include <unicode/brkiter.h>
+#include <unicode/regex.h>
 
 #include <algorithm>
 #include <cmath>
@@ -164,6 +165,13 @@ std::vector<PageText::Line> PageText::lines(TextSpan span) const {
   return found;
 }
 
+Rect PageText::around(TextSpan span) const {
+  const std::vector<Line> covered = lines(span);
+  Rect all = covered.empty() ? Rect() : covered.front().box;
+  for (const Line& line : covered) all = united(all, line.box);
+  return all;
+}
+
 // First the line, then its letter: a full stop is small, and another line may have a letter that is nearer.
 const PageText::Letter* PageText::nearest(Point at) const {
   const auto isBeside = [&](const Line& line) {
@@ -227,19 +235,80 @@ TextSpan PageText::between(Point from, Point to) const {
   return start < end ? TextSpan{start, end} : TextSpan();
 }
 
+// With a sign that ends nothing for each hyphen that divides a word.
+icu::UnicodeString PageText::joined() const {
+  icu::UnicodeString text = icu::UnicodeString::fromUTF8(text_);
+  eachDivision(text, [&](std::int32_t hyphen) {
+    if (!isOfPair(text, hyphen)) text.setCharAt(hyphen, 0xAD);
+  });
+  return text;
+}
+
 TextSpan PageText::wordAt(Point at) const {
   const Letter* const letter = letterAt(at);
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<icu::BreakIterator> words(icu::BreakIterator::createWordInstance("", error));
   if (!letter || U_FAILURE(error)) return {};
-  icu::UnicodeString text = icu::UnicodeString::fromUTF8(text_);
-  eachDivision(text, [&](std::int32_t hyphen) {
-    if (!isOfPair(text, hyphen)) text.setCharAt(hyphen, 0xAD);  // which no word ends at
-  });
+  const icu::UnicodeString text = joined();
   words->setText(text);
   const std::int32_t end = words->following(std::int32_t(letter->place.start));
   if (end == icu::BreakIterator::DONE || words->getRuleStatus() < UBRK_WORD_NONE_LIMIT) return {};
   return {std::uint32_t(words->previous()), std::uint32_t(end)};
+}
+
+// Whether a line ends though the next word would have had room on it: a heading, an item, the last of a paragraph.
+bool PageText::endsEarly(const Letter& last) const {
+  const Letter* next = &last + 1;
+  Rect word = next->box;
+  for (; next != &letters_.back() && next[1].line == next->line && next[1].place.start == next->place.end; ++next)
+    word = united(word, next[1].box);
+  const Line& line = lines_[last.line];
+  const Rect& paragraph = paragraphs_[paragraphOf_[last.line]];
+  const Range room = along(paragraph, line.isVertical), end = along(last.box, line.isVertical);
+  const double blank = across(line.box, line.isVertical).length() / 3;
+  return paragraph == line.box || along(word, lines_[next->line].isVertical).length() + blank <
+                                      (last.runsBack ? end.from - room.from : room.to - end.to);
+}
+
+std::vector<TextSpan> PageText::sentences() const {
+  UErrorCode error = U_ZERO_ERROR;
+  icu::UnicodeString text = joined();
+  for (std::size_t i = 1; i < letters_.size(); ++i) {
+    const Letter &last = letters_[i - 1], &next = letters_[i];
+    if (last.line != next.line && last.place.end < next.place.start &&
+        !u_islower(text.char32At(std::int32_t(next.place.start))) && endsEarly(last))
+      text.setCharAt(std::int32_t(last.place.end), 0x2029);  // ends a paragraph
+  }
+  // As in an EPUB: page/text.js says why.
+  const auto replace = [&](const char16_t* signs, const char16_t* by) {
+    text = icu::RegexMatcher(signs, text, 0, error).replaceAll(by, error);
+  };
+  replace(
+      uR"((?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}))\.(?=\s)|)"
+      uR"((?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)|(?<=(?<![\p{N}.,])\p{Nd}{1,2})\.(?=\s)|)"
+      uR"([!?。！？](?=[\s"'\p{Pi}\p{Pf}\p{Pe}\p{Pd}]+[\p{Ll}と])|)"
+      uR"((?<=\p{Ll}[.!?]["'\p{Pf}]?\p{Nd}{0,2})\p{Nd}(?=\p{Nd}{0,2}\s))",  // of a note
+      u"\u00AD");
+  replace(uR"((?<=[。！？])[\p{Ps}\p{Pi}])", u"一");
+  const std::unique_ptr<icu::BreakIterator> ends(icu::BreakIterator::createSentenceInstance("", error));
+  if (U_FAILURE(error)) return {};
+  ends->setText(text);
+  std::vector<TextSpan> found;
+  for (std::int32_t start = 0, end = ends->next(); end != icu::BreakIterator::DONE; start = end, end = ends->next()) {
+    std::int32_t first = start, last = end;
+    while (first < last && u_isUWhiteSpace(text.charAt(first))) ++first;
+    while (first < last && u_isUWhiteSpace(text.charAt(last - 1))) --last;
+    bool hasWords = false;
+    for (std::int32_t at = first; at < last && !hasWords; at = text.moveIndex32(at, 1))
+      hasWords = u_isalnum(text.char32At(at));
+    if (hasWords) found.push_back({std::uint32_t(first), std::uint32_t(last)});
+  }
+  return found;
+}
+
+std::uint32_t PageText::firstBelow(double y) const {
+  const auto letter = std::ranges::find_if(letters_, [=](const Letter& letter) { return letter.box.y >= y; });
+  return letter == letters_.end() ? std::uint32_t(-1) : letter->place.start;
 }
 
 }  // namespace app

@@ -20,9 +20,12 @@ class PageText {
   const std::string& text() const { return text_; }
   std::string part(TextSpan) const;
   std::vector<Line> lines(TextSpan) const;                   // what it covers of each
+  view::Rect around(TextSpan) const;                         // all of them
   TextSpan between(view::Point from, view::Point to) const;  // empty: no text there
   bool isAt(view::Point at) const { return letterAt(at); }
   TextSpan wordAt(view::Point) const;  // empty: there is none
+  std::vector<TextSpan> sentences() const;
+  std::uint32_t firstBelow(double y) const;  // letter
 
  private:
   struct Letter {
@@ -34,6 +37,8 @@ class PageText {
   std::optional<bool> continues(const PdfLetter&) const;
   template <class F>
   void eachDivision(const icu::UnicodeString& text, const F& use) const;
+  icu::UnicodeString joined() const;
+  bool endsEarly(const Letter& last) const;
   void findParagraphs();
   const Letter* nearest(view::Point) const;
   const Letter* letterAt(view::Point) const;

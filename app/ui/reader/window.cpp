@@ -76,8 +76,23 @@ static View sorry(ReaderModel& model) {
 
 // --- The pages
 
+// Sentence by sentence. With nothing selected, only Shift+Down does; the other keys are the page's.
+static bool choosesPassage(ReaderModel& model, const KeyPress& key) {
+  const bool isSelected = model.selectionBox.peek().has_value(), shift = key.modifiers & Shift;
+  const bool forward = key.key == "Down";
+  if (key.modifiers & (Ctrl | Alt) || !(isSelected || (forward && shift)) || !model.choose) return false;
+  if (key.key == "Tab" && !shift && !model.barFocused.peek())
+    model.barFocused = true;
+  else if (forward || key.key == "Up")
+    model.choose(forward, shift);
+  else
+    return false;
+  return true;
+}
+
 bool turnsPage(ReaderModel& model, const KeyPress& key) {
   if (key.modifiers & (Ctrl | Alt) || scrollsPdf(model, key)) return false;
+  if (key.key == "Space" && model.barFocused.peek()) return false;       // it presses a button there
   if (key.modifiers & Shift && model.selectionBox.peek()) return false;  // the engine selects more, or less
   if (key.key == "Left" || key.key == "Right")
     model.turnTo(key.key == "Left" ? ReaderModel::left : ReaderModel::right);
@@ -119,8 +134,10 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   const double below = isPdf && !controls ? 0 : ReaderChrome::bottom() - margin;
   const View banner = View(ReaderBanner{model}).padding(Top, -margin).limit({.min_h = below, .align = Bottom});
   // Only the page's own keys: the slider and the buttons beside it have others.
-  const View pages =
-      VStack({.gap = 0}, {page.onKey([model](const KeyPress& key) { return turnsPage(*model, key); }), banner});
+  const View pages = VStack(
+      {.gap = 0},
+      {page.onKey([model](const KeyPress& key) { return choosesPassage(*model, key) || turnsPage(*model, key); }),
+       banner});
   return pages.padding(Top, isPdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
       .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })

@@ -60,8 +60,9 @@ struct ReaderContents {
 
 // marks.cpp
 View SelectionMenu(const std::shared_ptr<ReaderModel>&, Action copy);  // the context menu of selected text
-struct SelectionBar {  // beside the selected text of an EPUB; fills the area of its page
+struct SelectionBar {  // beside the selected text; fills the area of its page
   std::shared_ptr<ReaderModel> model;
+  double scale = 1;  // of the page
   View body() const;
 };
 struct HighlightEditor {  // a sheet

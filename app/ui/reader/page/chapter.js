@@ -127,5 +127,6 @@ window.qvl = {
   paint: marks.paint,
   selection: marks.selection,
   quoted: marks.quoted,
+  choose: hand.choose,
   clearSelection: () => getSelection().removeAllRanges(),
 };

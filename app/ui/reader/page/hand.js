@@ -1,5 +1,5 @@
 // What the reader does on the page, with the keys, the mouse or a finger.
-(() => {
+const hand = (() => {
   // The engine scrolls to what gets the focus, and with a selection that is drawn past the edge.
   addEventListener("scroll", () => {
     if (pages.width && pages.isLeft()) pages.show(pages.now);
@@ -10,11 +10,12 @@
   // Else the engine gives it the focus again with the window, and its page would come back, too.
   addEventListener("blur", () => document.activeElement?.blur());
 
-  // Tab goes over the links of this page, and then leaves it.
+  // Tab goes over the links of this page, and then leaves it: at once for what can be done with selected text.
   addEventListener("keydown", (event) => {
     if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
     event.preventDefault();
-    const links = [...document.querySelectorAll("a[*|href]")].filter((link) => pages.holds(link));
+    const isForSelection = marks.isReported && !event.shiftKey;
+    const links = isForSelection ? [] : [...document.querySelectorAll("a[*|href]")].filter((link) => pages.holds(link));
     const at = links.indexOf(document.activeElement);
     for (const link of event.shiftKey ? links.slice(0, Math.max(at, 0)).reverse() : links.slice(at + 1)) {
       link.focus({preventScroll: true});
@@ -170,6 +171,30 @@
   // A comic's page would hang on the mouse, and the keys wait until it is let go somewhere.
   addEventListener("dragstart", (event) => marks.selected() || event.preventDefault());
 
+  // By keys a passage is selected sentence by sentence, beginning with the first one on the page: the next or the one
+  // before, either alone or as more or less of the passage. Its last sentence is read out.
+  const choose = (isForward, isPart) => {
+    const chosen = marks.isReported ? marks.selection() : null, {sentenceAfter: after, sentenceBefore: before} = text;
+    const top = pages.textOn(pages.now);
+    if (!chosen && top === null) return post({type: "chosen", words: ""});
+    let last = isForward ? after(chosen?.end ?? top)
+        : before(!chosen ? pages.topOf(pages.now + 1) : isPart ? before(chosen.end).start : chosen.start);
+    if (chosen && isPart && !(last?.start >= chosen.start)) last = before(chosen.end);  // there is no more, or no less
+    if (!last) return post({type: "edge", dir: isForward ? "next" : "prev", chooses: true});
+
+    const select = (start, end) => {
+      getSelection().removeAllRanges();
+      getSelection().addRange(text.range(start, end));
+    };
+    select(last.start, last.end);
+    const words = marks.quoted();
+    if (chosen && isPart) select(chosen.start, last.end);
+    const page = pages.of(last.start);
+    if (page > pages.now || pages.of(last.end - 1) < pages.now) place.turnTo(page, 0, true);
+    marks.report();
+    post({type: "chosen", words});
+  };
+
   // The selection is complete two frames after the mouse button, or the key.
   const selectionEnded = () => requestAnimationFrame(() => requestAnimationFrame(marks.report));
   addEventListener("mouseup", selectionEnded);
@@ -179,4 +204,6 @@
     // No mouse button ends what a finger selects.
     if (marks.selected() ? isFinger : marks.isReported) marks.report();
   });
+
+  return {choose};
 })();

@@ -18,7 +18,7 @@ const place = (() => {
     return passed.findLast(({element}) => !element || pages.ofElement(element) <= pages.now)?.id ?? "";
   };
 
-  const report = (isSamePlace = false) => {
+  const report = (how = {}) => {
     const quote = top === null ? null
         : {before: text.cut(top - 40, top), highlight: text.cut(top, top + 60), after: text.cut(top + 60, top + 100)};
     const {now: page, count} = pages, at = Math.max(top ?? pages.topOf(page), reached), anchor = anchorAt(at);
@@ -26,17 +26,17 @@ const place = (() => {
     const where = piece.found ? {page: 0, count: 1, progression: 0, picture: true}
                               : {page, count, progression: page / count};
     post({type: "position", ...where, quote, anchor,
-          ...isChapter && {chapter: true}, ...isSamePlace && {again: true}});
+          ...isChapter && {chapter: true}, ...how});
   };
 
-  const turnTo = (to, aim = 0) => {
+  const turnTo = (to, aim = 0, isChosen = false) => {  // with the passage, of which the reader hears
     pages.show(to);
     reached = aim;
     if (document.activeElement && !pages.holds(document.activeElement)) document.activeElement.blur();
-    marks.leavePage();
+    if (!isChosen) marks.leavePage();
     top = pages.textOn(pages.now);
     picture = top === null ? [...document.querySelectorAll(drawn)].find((element) => pages.holds(element)) : undefined;
-    report();
+    report(isChosen ? {chosen: true} : {});
   };
 
   const pageAfter = (progression) => Math.floor(progression * pages.count + 1e-6);  // 15 / 22 * 22 is just under 15
@@ -72,7 +72,7 @@ const place = (() => {
       const aim = pages.of(reached);
       if (top !== null && reached > top && aim > pages.of(top) && aim < pages.count) top = reached;
       pages.show(top === null ? pages.ofElement(picture) : pages.of(top));
-      report(true);
+      report({again: true});
       if (marks.isReported) marks.report();
     },
     turn: (dir, to) => {

@@ -31,6 +31,38 @@ const text = (() => {
     }
   };
 
+  // A formula, an initial or what is hidden stands within its line, and so in the block around it.
+  const blockOf = (node) => {
+    const block = blockAround(node.parentElement.closest("math, rt") ?? node), {display, float} = getComputedStyle(block);
+    const isWithin = /inline|none/.test(display) || (float !== "none" && block.textContent.trim().length < 4);
+    return isWithin && block.parentElement ? blockOf(block) : block;
+  };
+
+  // The engine knows where sentences end in all languages, but for these signs that end none. See also pdf_text.cpp.
+  const sentences = new Intl.Segmenter([], {granularity: "sentence"}), nothing = "\u00AD";
+  const endsNone = RegExp([
+    String.raw`(?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}))\.(?=\s)`,  // J. R., Dr.
+    String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)|(?<=(?<![\p{N}.,])\p{Nd}{1,2})\.(?=\s)`,  // z. B., 3. Mai
+    String.raw`[!?。！？](?=[\s"'\p{Pi}\p{Pf}\p{Pe}\p{Pd}]+[\p{Ll}と])`,  // “Why?” she asked
+  ].join("|"), "gu");
+  const bracket = /(?<=[。！？])[\p{Ps}\p{Pi}]/gu;  // it opens the next sentence, where the engine takes it for the last
+  // With a character, and where the blanks around it end. Its block ends it, too.
+  const sentenceAt = (index) => {
+    const {all, nodes, starts} = flat(), at = placeOf(index)[0], block = blockOf(nodes[at]);
+    let first = at, last = at, words = "";
+    while (first > 0 && blockOf(nodes[first - 1]) === block) --first;
+    while (last + 1 < nodes.length && blockOf(nodes[last + 1]) === block) ++last;
+    for (let i = first; i <= last; ++i) {
+      const part = all.slice(starts[i], starts[i + 1]), {parentElement: around} = nodes[i];
+      const isBeside = isHidden(around) || around.closest("rt, rp, sup");  // as the number of a note
+      words += isBeside ? nothing.repeat(part.length) : part;
+    }
+    const divided = sentences.segment(words.replace(endsNone, nothing).replace(bracket, "一"));
+    const {segment, index: before} = divided.containing(index - starts[first]), from = starts[first] + before, to = from + segment.length;
+    const start = from + segment.search(/[^\s\u00AD]/), end = from + segment.trimEnd().length;
+    return {from, to, start, end, hasWords: /[\p{L}\p{N}]/u.test(segment)};
+  };
+
   return {
     get all() { return flat().all; },
     get nodes() { return flat().nodes; },
@@ -53,6 +85,20 @@ const text = (() => {
       range.setStart(nodes[from], offset);
       range.setEnd(nodes[to], last + 1);
       return range;
+    },
+
+    // The first that ends behind a character, and the last that begins before it. Nothing: the chapter has no other.
+    sentenceAfter: (index) => {
+      for (let at; index < flat().all.length; index = at.to) {
+        at = sentenceAt(index);
+        if (at.hasWords && at.end > index) return at;
+      }
+    },
+    sentenceBefore: (index) => {
+      for (let at; index > 0; index = at.from) {
+        at = sentenceAt(index - 1);
+        if (at.hasWords && at.start < index) return at;
+      }
     },
 
     // Without halves of a character at its ends, which no message can carry.

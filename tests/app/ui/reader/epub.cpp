@@ -236,6 +236,49 @@ TEST_F(Epub, KeysChangeTheSelectionBeforeTheyLeaveThePageOrTheBook) {
   EXPECT_TRUE(*model->isClosed);
 }
 
+TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
+  open();
+  view.reset();
+  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
+                                       Size{720, 900});
+  page->end(true);
+  settle();
+  const auto press = [&](const char* keys) {
+    page->commands.clear();
+    view->key(keys);
+    return last();
+  };
+  for (const char* keys : {"Down", "Up", "Shift+Up"}) EXPECT_EQ(press(keys), "") << "nothing is chosen";
+  EXPECT_EQ(press("Shift+Down"), "qvl.choose(true, true)");
+  page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
+  settle();
+  EXPECT_EQ(press("Down"), "qvl.choose(true, false)");
+  EXPECT_EQ(press("Shift+Up"), "qvl.choose(false, true)");
+
+  page->selection = R"({"start": 4, "end": 9, "text": "words"})";
+  press("Tab");
+  EXPECT_TRUE(view->find("Highlight in yellow").focused);
+  press("Space");
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.highlights.size(), 1u);
+  EXPECT_EQ(press("Right"), "qvl.next()") << "the page has the keys again";
+}
+
+TEST_F(Epub, APassageIsChosenOnInTheNextChapter) {
+  computer.desktop.reads = true;
+  shown();
+  computer.desktop.asked.clear();
+  page->post({{"type", "edge"}, {"dir", "next"}, {"chooses", true}});
+  settle();
+  ASSERT_EQ(page->path, "chapter2.xhtml");
+  page->end(true);
+  settle();
+  EXPECT_TRUE(std::ranges::count(page->commands, "qvl.choose(true, false)"));
+  page->post({{"type", "chosen"}, {"words", "Come!"}});
+  settle();
+  EXPECT_EQ(computer.desktop.asked, std::vector<std::string>{"announce Come!"}) << "the page would cut it off";
+}
+
 TEST_F(Epub, TheLeftEdgeLeadsOnWherePagesRunToTheLeft) {
   fakes.reader.is_right_to_left = true;
   shown();

@@ -201,6 +201,53 @@ TEST_F(PdfScreen, APhraseWithinAMarkedLineIsMarkedAndOpenedByItself) {
   EXPECT_TRUE(model->isClosed);
 }
 
+TEST_F(PdfScreen, PassagesAreChosenAndMarkedByKeysAlone) {
+  pages->lines = {"Go. He ran. No", "Up", ""};
+  Probe& window = show();
+  const auto press = [&](const char* keys) {
+    computer.desktop.asked.clear();
+    window.key(keys);
+    settle();
+    return computer.desktop.asked.empty() ? "" : computer.desktop.asked.back().substr(9);
+  };
+  for (const char* keys : {"Down", "Up", "Shift+Up"}) EXPECT_EQ(press(keys), "") << "nothing is chosen";
+  const struct {
+    const char *keys, *heard, *chosen;
+  } steps[] = {{"Shift+Down", "Go.", "Go."},
+               {"Shift+Down", "He ran.", "Go. He ran."},
+               {"Shift+Up", "Go.", "Go."},
+               {"Shift+Up", "Go.", "Go."},
+               {"Down", "He ran.", "He ran."},
+               {"Shift+Down", "No", "He ran. No"},
+               {"Shift+Down", "No", "He ran. No"},
+               {"Up", "Go.", "Go."},
+               {"Up", "", "Go."},
+               {"Down", "He ran.", "He ran."}};
+  for (const auto& [keys, heard, chosen] : steps) {
+    EXPECT_EQ(press(keys), heard) << chosen;
+    window.key("Ctrl+C");
+    EXPECT_EQ(computer.desktop.copied, chosen);
+  }
+  press("Tab");
+  EXPECT_TRUE(window.find("Highlight in yellow").focused);
+  EXPECT_EQ(press("Space"), "Highlighted");
+  ASSERT_EQ(fakes.library.highlights.size(), 1u);
+  EXPECT_EQ(fakes.library.highlights[0].text, "He ran.");
+
+  press("Shift+Down");
+  for (const char* heard : {"He ran.", "No", "Up", "No text on this page"}) EXPECT_EQ(press("Down"), heard);
+  EXPECT_EQ(page(), 2u);
+  EXPECT_FALSE(window.has("reader-selection-bar"));
+  press("Left");
+  EXPECT_EQ(page(), 1u);
+  press("Shift+Down");
+  EXPECT_EQ(press("Up"), "No");
+  EXPECT_EQ(page(), 0u);
+  window.key("Escape");
+  EXPECT_FALSE(window.has("reader-selection-bar"));
+  EXPECT_FALSE(model->isClosed);
+}
+
 TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
   fakes.reader.links[0] = {{.x = 10, .y = 10, .w = 30, .h = 10, .address = "https://example.org/"},
                            {.x = 100, .y = 10, .w = 40, .h = 10, .page = 2},

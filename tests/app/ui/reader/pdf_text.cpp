@@ -148,5 +148,22 @@ TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
   EXPECT_EQ(text.part(text.wordAt({162, 74})), "hard");
 }
 
+TEST(PageText, SentencesGoOnOverLinesAndColumns) {
+  PdfText page;
+  write(page, "Of Salt", {100, 0}, {10, 0}, 9);
+  write(page, "The sea was calm, and", {100, 30}, {10, 0}, 9);
+  write(page, "the ship went on. \"Why?\"", {100, 42}, {10, 0}, 9);
+  write(page, "asked Mr. Hill. He was", {100, 54}, {10, 0}, 9);
+  write(page, "from London", {400, 30}, {10, 0}, 9);  // the next column
+  write(page, "- Oil", {400, 90}, {10, 0}, 9);
+  write(page, "- Bread and beer", {400, 102}, {10, 0}, 9);
+  const PageText text(page);
+  std::vector<std::string> sentences;
+  for (const TextSpan& each : text.sentences()) sentences.push_back(text.part(each));
+  EXPECT_EQ(sentences,
+            (std::vector<std::string>{"Of Salt", "The sea was calm, and the ship went on.", "\"Why?\" asked Mr. Hill.",
+                                      "He was from London", "- Oil", "- Bread and beer"}));
+}
+
 }  // namespace
 }  // namespace app
