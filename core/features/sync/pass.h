@@ -28,6 +28,10 @@ struct SyncPass {
   // The answer for this account, or an error.
   template <class T>
   T ask(const api_client::Request& request) const {
+    return ask<T>(request, stop);
+  }
+  template <class T>
+  T ask(const api_client::Request& request, const core::Stop& stop) const {
     T answer = api.ask<T>(request, credentials(account, stop), stop).value;
     accounts.check(account);
     return answer;

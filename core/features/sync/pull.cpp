@@ -87,11 +87,17 @@ void pull(SyncPass& pass) {
   using Page = std::shared_ptr<model::SyncPage>;
   std::set<std::string> cursors;
   // What follows the place `from`: pages of at least so many operations, if there are.
-  const auto read = [&](std::optional<std::string> from, std::size_t least) {
+  const auto read = [&](std::optional<std::string> from, std::size_t least, const core::Stop& stop) {
     const Page all = std::make_shared<model::SyncPage>();
     do {
-      core::check(pass.stop);
-      auto next = pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", from, page_size)});
+      core::check(stop);
+      model::SyncPage next;
+      try {
+        next = pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", from, page_size)}, stop);
+      } catch (const core::Failure&) {
+        if (all->ops.empty()) throw;
+        break;  // what has come is applied; the next request goes on, or fails, too
+      }
       std::ranges::move(next.ops, std::back_inserter(all->ops));
       from = all->next_cursor = std::move(next.next_cursor);
       all->has_more = next.has_more && cursors.insert(*from).second;  // pages that lead in a circle end there
@@ -100,12 +106,12 @@ void pull(SyncPass& pass) {
   };
   const auto begin = [&] {
     if (const auto cursor = cache.cursor()) try {
-        return read(cursor, 0);
+        return read(cursor, 0, pass.stop);
       } catch (const api_client::ApiError& error) {
         if (!may_refuse_cursor(error)) throw;
         core::log(core::Level::warn, "qvl_core", "the service refuses the cursor", {{"error", error}});
       }
-    const Page first = read({}, 0);  // of the whole log: what is applied already changes nothing
+    const Page first = read({}, 0, pass.stop);  // of the whole log: what is applied already changes nothing
     cache.set_meta(cache::meta::newest_known, cache.get_meta(cache::meta::newest_in_snapshot).value_or(""));
     return first;
   };
@@ -118,8 +124,8 @@ void pull(SyncPass& pass) {
     taken += page->ops.size();
     core::Work<Page> next;
     if (page->has_more)
-      next = ahead.start([&, from = page->next_cursor, least = std::min(taken, largest_step)](const core::Stop&) {
-        return read(from, least);
+      next = ahead.start([&, from = page->next_cursor, least = std::min(taken, largest_step)](const core::Stop& stop) {
+        return read(from, least, stop);
       });
 
     auto owed = owed_after_page(cache, page->ops, is_first);

@@ -84,6 +84,34 @@ TEST_F(Pull, APassStoppedBetweenPagesIsContinuedByTheNext) {
   EXPECT_EQ(computer.progress, (std::vector<Progress>{{pulling, 500, {}}, {pulling, 512, {}}, {done, 512, {}}}));
 }
 
+TEST_F(Pull, WhatHasComeOfALongLogStaysWhenTheLineBreaks) {
+  add(6'000);
+  for (std::size_t pages = 1, before = 0; before < service.log.size(); ++pages) {
+    std::size_t served = 0;
+    service.follow([&](Visit& visit, const auto&) {
+      const bool breaks = visit.path == "/v1/sync/ops" && served++ >= pages;
+      if (breaks) visit.answer(503);
+      return breaks;
+    });
+    computer.failure();
+    const std::size_t now = std::stoul(computer.cache().cursor().value_or("0"));
+    EXPECT_EQ(now, std::min(before + 500 * pages, service.log.size()));
+    before = now;
+  }
+}
+
+TEST_F(Pull, ALibraryThatCantBeWrittenEndsThePassThoughThePageAheadNeverComes) {
+  add(1'000);
+  service.follow([&](Visit& visit, const auto&) {
+    if (visit.query.ends_with("cursor=0"))
+      core::Database(computer.folder / "library/library.sqlite3").script("DROP TABLE applied_ops");
+    const bool is_ahead = visit.query.ends_with("cursor=500");
+    if (is_ahead) visit.wait_until_closed();
+    return is_ahead;
+  });
+  EXPECT_NE(computer.failure(), "");
+}
+
 TEST_F(Pull, WhatIsNotUnderstoodIsCountedAndEmptyPagesAreFollowed) {
   add(3);
   service.log[1].entity = "fanfare";
