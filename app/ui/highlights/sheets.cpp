@@ -37,11 +37,9 @@ struct LinkBookSheet {
     return [&model = model, id = highlight.id, book] { model.link(id, book); };
   }
   View row(const model::BookSummary& book) const {
-    std::vector<std::string> authors;
-    for (const model::Author& author : book.metadata.authors) authors.push_back(author.name);
-    const View label =
-        VStack({.gap = 2, .align = Leading},
-               {Text(displayTitle(book)), Text(core::joined(authors)).font(Caption).color(QvlColor::inkSecondary)});
+    const View authors = If(!book.metadata.authors.empty(),
+                            [&] { return Text(authorLine(book)).font(Caption).color(QvlColor::inkSecondary); });
+    const View label = VStack({.gap = 2, .align = Leading}, {Text(displayTitle(book)), authors});
     return Button(label.lines(1).padding(Vertical, 4).fillWidth(Leading), linkTo(book.id)).buttonLook(ToolbarButton);
   }
   View list() const {

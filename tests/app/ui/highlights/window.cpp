@@ -185,7 +185,7 @@ TEST_F(HighlightsWindow, OneIsLinkedDeletedAndBroughtBack) {
   select(5);
   page.press("Link to Book…").sheet().type("Search your library", "winter");
   rest();
-  page.sheet().press("Winter Light, Ann Lee, Bo Berg");
+  page.sheet().press("Winter Light, Ann Lee and Bo Berg");
   rest();
   EXPECT_EQ(stored[4].book_id, fakes::id(2));
   EXPECT_FALSE(page.has("Not Linked"));
