@@ -27,7 +27,15 @@
 #include "core/sync/state.h"
 
 // Each time that a work was read, and the reader's private notes. All of it stands with the work's copy in the library,
-// else with the work itself.
+// else with the work itself. An example:
+//
+//   1. The book "A Diary" is finished on 2024-03-10, with the note "Lovely". Its fields say so.
+//   2. It is deleted: now the work that it leaves says so (`leave_with_works`).
+//   3. It is added again: the new book says so (`take_up_left_works`).
+//   4. That is matched to a work which a shelf has as read on 2022-05-01, "Dull, at school" (`settle_match`). Its
+//      fields go on telling of that read, a session tells of the other, and the note is "Lovely\n\nDull, at school".
+//
+// Fields tell of one finished read only; each further one is a session.
 namespace features {
 namespace {
 

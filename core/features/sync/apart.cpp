@@ -17,6 +17,17 @@
 #include "core/sync/session.h"
 #include "core/sync/state.h"
 
+// An example. At the desk a reader notes "Ask Ann" of a book, and a minute later on the laptop "Chapter 3!", before
+// either computer has heard of the other. Then they sync:
+//
+//   desk     sends "Ask Ann"
+//   laptop   sends "Chapter 3!"       `sent_words`: from now on it is owed to look for what was said before it
+//            reads "Ask Ann"          `see`: an older word of another computer, which loses its place: a `lost_text`
+//            reads "Chapter 3!"       `see`: its own is back, and whoever writes after that knows it
+//            ends the pass            `keep_lost_text` writes "Chapter 3!\n\nAsk Ann", which the next one sends
+//   desk     reads both texts of the laptop, and keeps nothing: nobody had said anything before its own
+//
+// Finished reads go the same way, and `keep_lost_read` makes a session of the one that lost.
 namespace features {
 namespace {
 
