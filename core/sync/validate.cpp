@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "core/model/library/metadata_form.h"
 #include "core/sync/op.h"
 
 namespace core::sync {
@@ -35,7 +36,7 @@ struct Rules {
 
 constexpr std::size_t no_limit = std::numeric_limits<std::size_t>::max();
 constexpr Rules all_rules[] = {
-    {"book", 16'384, false, true, true, true, nullptr, check_book_field},
+    {"book", model::largest_book_value, false, true, true, true, nullptr, check_book_field},
     {"settings", 4'096, false, true, false, false, nullptr, check_setting},
     {"highlight", 98'304, true, true, true, true, check_new_highlight, check_highlight_field},
     {"collection", 16'384, false, true, false, true, nullptr, check_collection_field},
@@ -46,7 +47,7 @@ constexpr Rules all_rules[] = {
 
 std::size_t limit_of(const Rules& rules, std::string_view field) {
   const bool is_book = rules.entity == "book";
-  if (is_book && (field == "description" || field == "metadata")) return 262'144;
+  if (is_book && (field == "description" || field == "metadata")) return model::largest_book_description;
   if ((is_book || rules.entity == "shelved_work") && field == "private_note") return 65'536;
   return rules.limit;
 }

@@ -12,13 +12,12 @@ namespace app {
 using namespace view;
 
 namespace QvlSpace {
-inline constexpr double xxs = 4, xs = 8, s = 12, m = 16, l = 24, xl = 32, xxl = 48;
+inline constexpr double xs = 8, m = 16, xl = 32, xxl = 48;
 inline constexpr double pageWide = 40, pageCompact = 20;  // beside the content of a page
 }  // namespace QvlSpace
 
 namespace QvlTokens {
 inline constexpr double coverAspect = 2.0 / 3;  // width by height
-inline constexpr double spacing = 12;
 inline constexpr double readingWidth = 640, feedWidth = 640, pageWidth = 1120;
 }  // namespace QvlTokens
 

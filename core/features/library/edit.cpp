@@ -103,7 +103,6 @@ void remove_files(service::Account& account, const std::set<Id>& books) {
 
 // The form knows authors by their names only. They stay sorted as in the books that the library has of them.
 std::vector<model::Author> with_sorting(const service::Account& account, const std::vector<model::Author>& names) {
-  constexpr std::size_t largest = 16'384;  // bytes that an edit may have, as JSON
   std::vector<model::Author> authors = names;
   for (model::Author& author : authors) {
     const model::query::Compare by_author{model::query::Field::author, model::query::Op::equal,
@@ -115,7 +114,7 @@ std::vector<model::Author> with_sorting(const service::Account& account, const s
       break;
     }
   }
-  return json::encode(authors).size() <= largest ? authors : names;
+  return json::encode(authors).size() <= model::largest_book_value ? authors : names;
 }
 
 // What its file says is still to come, from the service.

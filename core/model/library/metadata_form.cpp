@@ -1,7 +1,6 @@
 #include "core/model/library/metadata_form.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -15,8 +14,7 @@
 namespace model {
 namespace {
 
-constexpr std::size_t longest_title = 1000, longest_description = 100'000;    // characters
-constexpr std::size_t largest_description = 262'144, largest_value = 16'384;  // bytes that an edit may have, as JSON
+constexpr std::size_t longest_title = 1000, longest_description = 100'000;  // characters
 constexpr std::size_t longest_language = 35;
 constexpr std::size_t most_authors = 100;
 constexpr double highest_series_index = 100'000;
@@ -28,7 +26,7 @@ void trim(std::optional<std::string>& text) {
 }
 
 template <class T>
-bool fits(const T& value, std::size_t largest = largest_value) {
+bool fits(const T& value, std::size_t largest = largest_book_value) {
   return json::encode(value).size() <= largest;
 }
 
@@ -59,7 +57,7 @@ std::string as_it_is(std::string_view text) { return std::string(text); }
 bool is_name(const std::string& text) { return fits(text); }
 
 bool is_description(const std::string& text) {
-  return core::length(text) <= longest_description && fits(text, largest_description);
+  return core::length(text) <= longest_description && fits(text, largest_book_description);
 }
 
 }  // namespace

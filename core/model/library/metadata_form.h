@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -9,6 +10,9 @@
 #include "core/model/library/book.h"
 
 namespace model {
+
+// Bytes that an edit of a book may have, as JSON: of its description, and of any other field.
+inline constexpr std::size_t largest_book_description = 262'144, largest_book_value = 16'384;
 
 // What the user may write about a book, as it stands in the form.
 struct MetadataInput {
