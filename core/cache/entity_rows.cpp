@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/base/log.h"
 #include "core/cache/cache.h"
 
 namespace cache {
@@ -39,13 +40,17 @@ void write_field(core::Database& database, std::string_view id, std::string_view
             "ON CONFLICT(entity_id, field) DO UPDATE SET value = excluded.value, hlc = excluded.hlc, "
             "op_id = excluded.op_id WHERE (excluded.hlc, excluded.op_id) > (hlc, op_id)"))
     return;
-  // A stamp that was damaged must not hold the field for ever.
-  bool is_sound = true;
+  std::string kept;
   {
     core::Statement row = database.query("SELECT hlc FROM fields WHERE entity_id = ? AND field = ?", id, field);
-    if (row.next()) is_sound = model::Hlc::parse(row.text(0)).has_value();
+    if (row.next()) kept = row.text(0);
   }
-  if (!is_sound) write("INSERT OR REPLACE INTO fields(entity_id, field, value, hlc, op_id) VALUES (?, ?, ?, ?, ?)");
+  if (!model::Hlc::parse(kept)) {  // a stamp that was damaged must not hold the field for ever
+    write("INSERT OR REPLACE INTO fields(entity_id, field, value, hlc, op_id) VALUES (?, ?, ?, ?, ?)");
+  } else if (kept != hlc) {
+    core::log(core::Level::debug, "qvl_cache", "an older value loses",
+              {{"entity_id", id}, {"field", field}, {"hlc", hlc}, {"newer", kept}});
+  }
 }
 
 void write_add(core::Database& database, std::string_view id, std::string_view set, std::string_view element,
