@@ -4,11 +4,13 @@
 #include <string>
 #include <string_view>
 
-#include "core/base/error.h"
+#include "core/base/attempt.h"
 #include "core/base/log.h"
 #include "core/model/devices/device.h"
 
 namespace devices {
+
+using core::attempt;
 
 // Why something could not be done with an e-reader. What is asked to stop throws Cancelled, as everywhere.
 class DeviceError : public core::Failure {
@@ -40,15 +42,6 @@ void only_log(std::string_view target, std::string_view warning, const Step& ste
   try {
     step();
   } catch (const core::Failure& failure) { core::log(core::Level::warn, target, warning, {{"error", failure}}); }
-}
-
-// For steps whose failure matters to nobody. Whether it went well.
-template <class Step>
-bool attempt(const Step& step) {
-  try {
-    step();
-    return true;
-  } catch (const core::Failure&) { return false; }
 }
 
 }  // namespace devices

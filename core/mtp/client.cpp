@@ -96,7 +96,7 @@ std::vector<SelectedStorage> Client::wait_for_storage(core::Clock::Time at_most,
 DeviceIdentity Client::identity(std::string_view usb_serial, const core::Stop& stop) {
   std::string name;
   if (std::ranges::count(device_info_.device_properties, property::friendly_name))
-    tried([&] { name = Cursor(query(get_device_prop_value, {property::friendly_name}, stop)).string(); });
+    core::attempt([&] { name = Cursor(query(get_device_prop_value, {property::friendly_name}, stop)).string(); });
   return mtp::identity(device_info_, usb_serial, name, vendor_id_, product_id_,
                        storages_.empty() ? "" : storages_[0].info.volume_identifier);
 }
@@ -112,7 +112,7 @@ Entry Client::describe(Handle handle, const core::Stop& stop) {
   if (entry.name.empty()) entry.name = (entry.is_folder ? "Folder-" : "File-") + std::to_string(handle);
   entry.folded = core::lower(entry.name);
   if (!entry.is_folder && entry.size == not_given)
-    tried([&] { entry.size = Cursor(query(get_object_prop_value, {handle, property::size}, stop)).number(8); });
+    core::attempt([&] { entry.size = Cursor(query(get_object_prop_value, {handle, property::size}, stop)).number(8); });
   return known_[handle] = entry;
 }
 
@@ -180,13 +180,13 @@ std::vector<Entry> Client::settled(StorageId storage, Handle folder, const core:
   for (const Entry& entry : entries) {
     if (entry.is_folder) continue;
     if (entry.folded.ends_with(temp_ending)) {
-      removed += tried([&] { remove(entry); });
+      removed += core::attempt([&] { remove(entry); });
     } else if (const auto name = restored_name(entry.name)) {
       // By its exact name: "EMMA.epub" may be another book than "Emma.epub".
       const bool is_replaced = std::ranges::any_of(entries, [&](const Entry& other) {
         return !other.is_folder && (other.name == *name || backup_name(other.name) == entry.name);
       });
-      removed += tried([&] { is_replaced ? remove(entry) : rename(entry, *name); });
+      removed += core::attempt([&] { is_replaced ? remove(entry) : rename(entry, *name); });
     }
   }
   if (removed > 0) core::log(core::Level::info, log_target, "removed interrupted uploads", {{"removed", removed}});

@@ -81,7 +81,7 @@ std::string ObjectInfo::encode() const {
 std::optional<std::vector<PropElement>> parse_prop_list(std::string_view bytes) {
   Cursor in(bytes);
   std::vector<PropElement> elements;
-  const bool is_read = tried([&] {
+  const bool is_read = core::attempt([&] {
     for (auto left = in.number<uint32_t>(); left > 0; --left)
       elements.push_back({in.number<uint32_t>(), in.number<uint16_t>(), read_value(in)});
   });

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/base/error.h"
+#include "core/base/attempt.h"
 #include "core/mtp/codes.h"
 
 namespace mtp {
@@ -34,14 +34,5 @@ class MtpError : public core::Failure {
 std::string hex(std::uint16_t code);  // "0x201A"
 
 bool is_disconnected(const std::exception& error);
-
-// For steps whose failure changes nothing. Whether it went well.
-template <class Step>
-bool tried(const Step& step) {
-  try {
-    step();
-    return true;
-  } catch (const core::Failure&) { return false; }
-}
 
 }  // namespace mtp

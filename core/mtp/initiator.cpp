@@ -221,7 +221,7 @@ bool Initiator::receive_data(Command command, const DataSink& sink, const core::
   if (payload.size() > 1)  // a single byte is padding
     stash_ = payload;
   else if (payload.empty() && header.length % one_packet == 0)
-    tried([&] { stash_ = receive(1, 200ms); });  // the zero-length packet, or already the response
+    core::attempt([&] { stash_ = receive(1, 200ms); });  // the zero-length packet, or already the response
   return delivered > 0;
 }
 

@@ -21,15 +21,15 @@ void Initiator::recover(const std::exception& error, std::uint32_t id) {
   if (recovering_ || is_disconnected(error)) {
     lose_session();
   } else if (of_link && of_link->kind == UsbError::Kind::stall) {
-    tried([&] { link_->clear_halt(of_link->endpoint); });
+    core::attempt([&] { link_->clear_halt(of_link->endpoint); });
     wait_until_ready();
     drain();
   } else if (of_device && of_device->kind == MtpError::Kind::protocol) {
-    tried([&] { reset_and_reopen(); });
+    core::attempt([&] { reset_and_reopen(); });
   } else {
-    tried([&] { usb::cancel(*link_, id, control_timeout); });
+    core::attempt([&] { usb::cancel(*link_, id, control_timeout); });
     drain();
-    if (!wait_until_ready() && !tried([&] { reset_and_reopen(); })) throw UsbError::disconnected();
+    if (!wait_until_ready() && !core::attempt([&] { reset_and_reopen(); })) throw UsbError::disconnected();
   }
 }
 
@@ -49,7 +49,7 @@ bool Initiator::wait_until_ready() {
       const usb::DeviceStatus status = usb::device_status(*link_, control_timeout);
       if (ResponseCode{status.code} == ResponseCode::ok && status.endpoints.empty()) return true;
       for (const std::uint8_t address : status.endpoints)
-        tried([&] { link_->clear_halt(address & 0x80 ? EndpointKind::bulk_in : EndpointKind::bulk_out); });
+        core::attempt([&] { link_->clear_halt(address & 0x80 ? EndpointKind::bulk_in : EndpointKind::bulk_out); });
     } catch (const UsbError& error) {
       if (is_disconnected(error)) throw;
     }

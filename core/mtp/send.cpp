@@ -106,8 +106,8 @@ Entry Client::upload(ObjectInfo info, std::string_view folder, const DataSource&
     if (sent.size != source.size) throw MtpError::incomplete(source.size, sent.size);
     return sent;
   } catch (const std::exception& error) {
-    if (stays || is_disconnected(error) || tried([&] { remove(announced); })) throw;
-    tried([&] {
+    if (stays || is_disconnected(error) || core::attempt([&] { remove(announced); })) throw;
+    core::attempt([&] {
       const std::vector<Entry> left = list(info.storage_id, folder, {});
       if (const Entry* partial = named(left, info.filename)) remove(*partial);
     });
@@ -152,7 +152,7 @@ Entry Client::send(StorageId storage, std::string_view path, const DataSource& s
     throw MtpError::encode("invalid file name");
   const bool is_main = storages_.empty() || storages_[0].id == storage;
   if (!free_space_[storage].has_room(source.size, is_main)) {
-    tried([&] { storage_info(storage, stop); });  // books may have been removed since
+    core::attempt([&] { storage_info(storage, stop); });  // books may have been removed since
     if (!free_space_[storage].has_room(source.size, is_main)) throw MtpError::no_space();
   }
 
@@ -194,12 +194,12 @@ Entry Client::send(StorageId storage, std::string_view path, const DataSource& s
       const auto restore = [&] {
         if (!find(storage, path, {})) upload(info, folder, DataSource::of(copy), {});
       };
-      if (old && !is_disconnected(error)) tried(restore);
+      if (old && !is_disconnected(error)) core::attempt(restore);
       throw;
     }
   }
   free_space_[storage].sent(source.size);
-  tried([&] { storage_info(storage, {}); });
+  core::attempt([&] { storage_info(storage, {}); });
   return sent;
 }
 
@@ -214,7 +214,7 @@ void Client::delete_file(StorageId storage, std::string_view path, const core::S
   if (!file) throw MtpError::other("no such file");
   if (file->is_folder) throw MtpError::other("not a file");
   remove(*file, stop);
-  tried([&] {
+  core::attempt([&] {
     for (std::string_view folder = above(path); !rules_.is_protected_folder(folder); folder = above(folder)) {
       const std::pair key(storage, core::lower(folder));
       if (!created_folders_.contains(key) || !delete_empty_folder(storage, folder)) return;

@@ -47,12 +47,12 @@ TEST(MtpSend, WhicheverTransferIsHarmedTheOldBookOrTheWholeNewOneStays) {
       Client client = connect(device);
       device.harm = harm;
       device.harmed_transfer = device.transfers + n;
-      const bool is_sent = tried([&] { client.send(storage, "Books/Dune.epub", DataSource::of(fresh), {}); });
+      const bool is_sent = core::attempt([&] { client.send(storage, "Books/Dune.epub", DataSource::of(fresh), {}); });
       if (device.transfers < std::exchange(device.harmed_transfer, 0)) break;
       failed += !is_sent;
       EXPECT_LT(device.clock.time, 75s);
       // The twin of the very last answer can only be met by the next transaction.
-      if (harm == Harm::repeated && is_sent) tried([&] { client.storages({}); });
+      if (harm == Harm::repeated && is_sent) core::attempt([&] { client.storages({}); });
       if (harm != Harm::unplugged) {
         EXPECT_EQ(failure_of([&] { client.storages({}); }), "");
       }
@@ -160,7 +160,7 @@ TEST(MtpSend, ABookWhoseNameDiffersOnlyInItsLettersCaseStays) {
       return asked == set_object_prop_value && device.counts[asked] == 2 ? refusal : 0;
     };
     Client client = connect(device);
-    EXPECT_EQ(tried([&] { client.send(storage, "Emma.epub", DataSource::of("new"), {}); }), refusal == 0);
+    EXPECT_EQ(core::attempt([&] { client.send(storage, "Emma.epub", DataSource::of("new"), {}); }), refusal == 0);
     EXPECT_EQ(device.files(), (Files{{"EMMA.epub", "EMMA.epub"}, {"Emma.epub", refusal ? "Emma.epub" : "new"}}));
   }
 }
@@ -275,8 +275,8 @@ TEST(MtpClient, AHandleIsNotUsedBeyondItsSession) {
     for (const char* path : {"a", "Tree/x", "Other/y"}) device.add(path, path);
     Client client = connect(device);
     device.refusal = [&, at = device.transactions + n](Operation) { return device.transactions == at ? 0x2003 : 0; };
-    tried([&] { client.delete_file(storage, "a", {}); });
-    tried([&] { client.delete_path(storage, "Tree", {}); });
+    core::attempt([&] { client.delete_file(storage, "a", {}); });
+    core::attempt([&] { client.delete_path(storage, "Tree", {}); });
     device.refusal = {};
     EXPECT_EQ(client.read_path(storage, "Other/y", 100, {}), "Other/y");
 

@@ -168,7 +168,7 @@ struct Device {
     if (!bytes.empty() && bytes.size() % packet == 0) return;
     const std::string whole = std::exchange(incoming_, {});
     const std::uint64_t size = std::exchange(received_, 0);
-    const bool is_understood = tried([&] {
+    const bool is_understood = core::attempt([&] {
       if (size == 0 && !command_) return;
       const Header header = Header::parse(whole);
       if (header.length != std::min<std::uint64_t>(size, not_given) ||
