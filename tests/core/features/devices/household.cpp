@@ -28,6 +28,7 @@
 #include "core/sync/op.h"
 #include "local/readers/hub.h"
 #include "local/service.h"
+#include "tests/core/features/devices/reader_desk.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
@@ -209,13 +210,7 @@ struct Computer {
     get_ready();
   }
   void get_ready() {
-    bool has_settled = false;
-    loop.until([&] {
-      const auto device = devices.device(id);
-      if (device && device->state == model::DeviceState::detecting && !std::exchange(has_settled, true))
-        clock.advance(std::chrono::milliseconds(1500));
-      return device && device->state == model::DeviceState::ready;
-    });
+    support::await_device(*this, id, model::DeviceState::ready);
     features::list_books(devices, id, {}, {});
   }
   void chores() {

@@ -5,6 +5,17 @@
 
 namespace support {
 
+// Moves the clock past the time in which its volumes settle.
+void await_device(auto& desk, const std::string& id, model::DeviceState state) {
+  bool has_settled = false;
+  desk.loop.until([&] {
+    const auto device = desk.devices.device(id);
+    if (device && device->state == model::DeviceState::detecting && !std::exchange(has_settled, true))
+      desk.clock.advance(std::chrono::milliseconds(1500));
+    return device && device->state == state;
+  });
+}
+
 // A desk with the device service, and simulated readers to plug in:
 //   support::ReaderDesk desk;
 //   const std::string id = desk.plug("kobo");
@@ -23,16 +34,7 @@ struct ReaderDesk : Desk {
     loop.until([&] { return !devices.device(id); });
   }
 
-  // Moves the clock past the time in which its volumes settle.
-  void await(const std::string& id, model::DeviceState state) {
-    bool has_settled = false;
-    loop.until([&] {
-      const auto device = devices.device(id);
-      if (device && device->state == model::DeviceState::detecting && !std::exchange(has_settled, true))
-        clock.advance(std::chrono::milliseconds(1500));
-      return device && device->state == state;
-    });
-  }
+  void await(const std::string& id, model::DeviceState state) { await_device(*this, id, state); }
 
   local::Hub hub{folder / "readers"};
   features::DeviceService devices{
