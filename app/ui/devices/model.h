@@ -44,6 +44,7 @@ class DevicesModel final : public AccountModel {
     std::vector<std::string> problems;  // of its last send or removal, a line a book
     std::vector<model::DevicePullFailure> notAdded;
     std::optional<model::HighlightCaptureReport> highlights;
+    std::optional<std::uint32_t> otherLoose{};  // highlights of the library that had no book before these came
   };
   struct Removal {
     std::string deviceID;

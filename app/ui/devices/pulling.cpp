@@ -108,9 +108,14 @@ void DevicesModel::countLooseHighlights() {
   if (!library.clients.highlights || std::ranges::none_of(results_, hasLoose)) return;
   control_.run(library.clients.highlights->highlightCounts(),
                [=, this](const core::Result<model::HighlightCounts>& now) {
-                 for (const auto& one : results_)
-                   if (now && hasLoose(one) && now->unmatched < one.second.highlights->unmatched)
-                     results(one.first).highlights->unmatched = now->unmatched;
+                 if (!now) return;
+                 for (auto& one : results_) {
+                   if (!hasLoose(one)) continue;
+                   const std::uint32_t all = now->unmatched, told = one.second.highlights->unmatched;
+                   auto& others = one.second.otherLoose;
+                   if (!others) others = all - std::min(all, told);
+                   if (all < *others + told) results(one.first).highlights->unmatched = all - std::min(all, *others);
+                 }
                });
 }
 
@@ -131,12 +136,15 @@ void DevicesModel::importHighlights(const std::string& id) {
   if (!device || !device->can(&model::Capabilities::read_annotations)) return;
   if (!begin({id, Activity::importingHighlights})) return;
   chores_[id].erase(Activity::importingHighlights);
-  run(client_.importHighlights(id, progressOf(work_, activity)),
-      [this, id](const auto& found) { captured(id, found); });
+  run(client_.importHighlights(id, progressOf(work_, activity)), [this, id](const auto& found) {
+    results_[id].otherLoose.reset();
+    captured(id, found);
+  });
 }
 
 void DevicesModel::captured(const std::string& id, const model::HighlightCaptureReport& found) {
   results(id).highlights = found;
+  countLooseHighlights();
   if (found.added || found.updated || found.hidden) libraryChanged();
 }
 

@@ -69,7 +69,7 @@ TEST_F(Devices, WhatTwoLooksAtItsHighlightsHaveBroughtIsToldAsOne) {
   open();
   EXPECT_TRUE(page.has("Highlights: 5 new, 0 updated, 0 unchanged · 4 not matched to a book"));
   client.of_import = {.updated = 3, .unchanged = 2};  // which knows the book that comes now
-  fakes.library.highlights.clear();                   // and a sync has linked the fourth
+  fakes.library.highlights.resize(5);                 // and a sync has linked the fourth
   page.press("Add All to Library (1)");
   settle();
   EXPECT_EQ(client.jobs, (Jobs{"addAllToLibrary kobo", "importHighlights kobo"}));
