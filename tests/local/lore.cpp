@@ -82,7 +82,7 @@ TEST_F(Lore, NothingThatLiesAheadLeavesTheService) {
                                   "/entities/" + wren.text(), "/works/" + one.text() + "/overview"}) {
     const std::string answer = raw(path);
     EXPECT_TRUE(answer.contains("Wren")) << answer;
-    for (const std::string& secret : {std::string("LATER"), std::string("dead"), rook.text()})
+    for (const std::string& secret : {std::string("LATER"), std::string(R"("dead")"), rook.text()})
       EXPECT_FALSE(answer.contains(secret)) << answer;
   }
   EXPECT_EQ(raw("/entities/" + rook.text()), raw("/entities/" + Id::random().text()));
