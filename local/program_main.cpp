@@ -1,6 +1,8 @@
 // The program over a local service, whose addresses script/with-service hands over. Its sign-in lies in a file beside
 // the library.
 //   quarrendel-local [--data FOLDER] [--reader KIND]... [ADDRESS | FILE]...
+#include <unistd.h>
+
 #include <cstdlib>
 #include <iostream>
 #include <string_view>
@@ -11,6 +13,8 @@
 #include "local/readers/remote.h"
 
 int main(int count, char** arguments) {
+  // A browser that this program starts must not hold the lock by which script/with-service knows who needs the service.
+  ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
   const char* const service = std::getenv("QVL_API_BASE");
   const char* const issuer = std::getenv("QVL_OIDC_ISSUER");
   const std::filesystem::path home = shell::data_folder().parent_path() / "quarrendel-local";
