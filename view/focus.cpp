@@ -137,6 +137,12 @@ static bool isThere(const Element& e) {
 
 // --- Moving the focus
 
+// Where the reader has led the keys. What only gets them back, as a page that was covered, stays as it was scrolled.
+static void showWhereKeysStand(Element& e) {
+  bringIntoSight(e);
+  if (isList(e)) showLead(e);
+}
+
 void Input::give(Element* e, int run) {
   if (e == focused_ && run == focused_run_) return;
   Element* const before = std::exchange(focused_, e);
@@ -236,9 +242,9 @@ bool Input::focusNext(bool backwards, std::vector<const Element*> searched) {
     return true;
   }
   focus(&e, next.run, true);
-  bringIntoSight(e);
+  showWhereKeysStand(e);
   tree_.afterwards(e, [this, &e] {  // rows that were made above it may have moved it away
-    if (focused_ == &e) bringIntoSight(e);
+    if (focused_ == &e) showWhereKeysStand(e);
   });
   return true;
 }
@@ -282,6 +288,7 @@ void Input::described(Element& e) {
       Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
       focus(list ? list : &e, -1, true);
       bringIntoSight(e);
+      if (list) showLead(*list);
       // Who goes from a search to what it has found means the first of it.
       const auto rests = [] {
         const ListOf rows = nearestList;

@@ -62,6 +62,27 @@ TEST(List, SelectsByMouseAndKeys) {
   }
 }
 
+TEST(List, IsScrolledToItsRowWhenTheKeysAreLedThereAndNotWhenAPageAboveCloses) {
+  Prop<Ids> selected;
+  Prop<std::vector<std::string>> path;
+  const View grid = SelectableGrid(Scroll(LazyGrid({.least = 200, .gap = 0}, letters(98))), selected.bind());
+  Probe page(
+      Pages(VStack({Button("Search", [] {}), grid}), path.bind(), [](const std::string&) { return Text("Book"); }),
+      {800, 400});
+  const auto sees = [&page](const char* row) { return page.has(row) && page.place(row).bottom() > 0; };
+  page.key("Tab").key("Tab").key("Down");
+  ASSERT_TRUE(page.find("row 0").focused) << page.dump();
+  page.scroll("row 0", 1000);
+  ASSERT_FALSE(sees("row 0"));
+  path = {"Book"};
+  page.settle();
+  path = {};
+  page.settle();
+  EXPECT_FALSE(sees("row 0"));
+  page.key("Shift+Tab").key("Tab");
+  EXPECT_TRUE(sees("row 0"));
+}
+
 TEST(List, TheCellsOfAGridAreSelectedByKeys) {
   Prop<Ids> selected;
   std::string opened;

@@ -99,6 +99,11 @@ static void show(Element& list, const std::string& id) {
   });
 }
 
+void showLead(Element& list) {
+  const std::string lead = Tree::run(list, [] { return nearestList.get()->lead.get(); });
+  if (!lead.empty()) show(list, lead);
+}
+
 // --- Selecting
 
 // The row that the arrow keys start from: the last one used, else the first one selected.

@@ -38,5 +38,7 @@ View selectableRow(const std::string& id, const View& content, bool whole, const
 View dropLine(const std::string& id, const ListOf&);
 // Takes the focus and the keys for all rows in it.
 View selectableList(const View& scroll, const ListOf&);
+// Brings the row into sight on which the keys stand.
+void showLead(Element& list);
 
 }  // namespace view
