@@ -528,25 +528,32 @@ void Input::tellPlaces() {
   }
 }
 
-// The same field or button in another arrangement.
-static Element* alike(Element& e, const Element& wanted, const std::string& name) {
-  if (e.skipped) return nullptr;
-  const bool presses = e.find<PressAttribute>();
-  if ((presses || e.kind() == Kind::field) && e.kind() == wanted.kind() &&
-      presses == bool(wanted.find<PressAttribute>()) && wordsOf(speakOf(e)) == name)
-    return &e;
-  for (auto& child : e.children)
-    if (Element* found = alike(*child, wanted, name)) return found;
+template <class F>
+static const Spoken* first(const Spoken& in, const F& fits) {
+  for (const Spoken& child : in.children) {
+    if (fits(child)) return &child;
+    if (const Spoken* const found = first(child, fits)) return found;
+  }
   return nullptr;
+}
+
+// The same field or button in the arrangement that has taken the place of another. It may be named by what is around
+// it.
+static Element* alike(Element& left_out, const Element* focused) {
+  const Spoken before = semantics(left_out), now = semantics(*left_out.parent);
+  const Spoken* const wanted = first(before, [&](const Spoken& s) { return s.element == focused; });
+  const Spoken* const same =
+      first(now, [&](const Spoken& s) { return wanted && s.role == wanted->role && wordsOf(s) == wordsOf(*wanted); });
+  return same ? same->element : nullptr;
 }
 
 void Input::turned() {
   tellPlaces();
   // What is typed may change a toolbar, which then takes its narrow arrangement: the keys go on in that.
-  const Element* left_out = focused_;
+  Element* left_out = focused_;
   while (left_out && !left_out->skipped) left_out = left_out->above();
   if (left_out && left_out->above()->kind() == Kind::firstThatFits)
-    if (Element* same = alike(*left_out->parent, *focused_, wordsOf(speakOf(*focused_)))) focus(same);
+    if (Element* const same = alike(*left_out, focused_)) focus(same);
   if (mouse_ && !held_ && follows_ > 0) {
     --follows_;  // a view that moves away when it is hovered must not go on for ever
     hover(mouse_);

@@ -229,6 +229,18 @@ TEST(Focus, WhoTypesGoesOnInTheOtherArrangement) {
   EXPECT_TRUE(page.find("Search").focused);
 }
 
+TEST(Focus, StaysOnTheButtonOfThatNameInTheOtherArrangement) {
+  const auto tools = [](double width) {
+    return HStack({Button(Icon("plus"), [] {}).label("Import"), Button(Icon("command"), [] {}).label("Commands")})
+        .frame(width);
+  };
+  Probe page(FirstThatFits(Axis::horizontal, {tools(300), tools(200)}), {400, 100});
+  page.key("Tab").key("Tab");
+  page.resize(250, 100);
+  page.settle();
+  EXPECT_TRUE(page.find("Commands").focused) << page.dump();
+}
+
 TEST(Focus, ShortcutsAreFoundFromTheFocusOutwards) {
   Log log;
   Prop<std::string> text;
