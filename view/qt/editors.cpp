@@ -344,6 +344,7 @@ class LinesEditor final : public QPlainTextEdit, public Editor {
 };
 
 Editor* makeEditor(QWidget* parent, bool many_lines) {
+  const Untold untold;
   if (many_lines) return new LinesEditor(parent);
   return new LineEditor(parent);
 }

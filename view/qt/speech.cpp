@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QRegularExpression>
 #include <QTimer>
+#include <QWindow>
 #include <charconv>
 
 #include "view/input.h"
@@ -68,7 +69,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
   bool live = false;    // or within something that is
   bool notice = false;  // stands for nothing in the window: only tells something
   std::string words{};  // of what is live, as last announced
-  bool stale = false;   // readers keep a description until they are told of another one
+  bool stale = false;   // readers keep a name and description until they are told of others
 
   bool isValid() const override { return true; }
   QObject* object() const override { return nullptr; }
@@ -273,9 +274,28 @@ static void focusPage(QWidget& view) {
   QAccessible::updateAccessibility(&event);
 }
 
+// Where a menu or popover takes the keys from a window or gives them back, Qt tells that the window has come to the
+// front, and readers said its name with each menu.
+class InFront final : public QObject {
+ public:
+  explicit InFront(QApplication& app) : QObject(&app) {
+    connect(&app, &QApplication::applicationStateChanged, this, [this] { front_ = nullptr; });
+  }
+  bool eventFilter(QObject* object, QEvent* e) override {
+    const bool comes = e->type() == QEvent::FocusIn, goes = e->type() == QEvent::FocusOut;
+    if (!(comes || goes) || !object->isWindowType() || static_cast<QWindow*>(object)->type() == Qt::Popup) return false;
+    if (goes && static_cast<QFocusEvent*>(e)->reason() == Qt::PopupFocusReason) return true;
+    return std::exchange(front_, comes ? object : nullptr) == object && comes;
+  }
+
+ private:
+  const QObject* front_ = nullptr;
+};
+
 Speech::Speech(SurfaceWidget& s) : surface(s) {
   [[maybe_unused]] static const bool installed = [] {
     QAccessible::installFactory(speaking);
+    qApp->installEventFilter(new InFront(*qApp));
     return true;
   }();
   // Qt tells that the window has the focus, not what has it there.
@@ -310,8 +330,10 @@ void Speech::changed() {
       Qt::QueuedConnection);
 }
 
+// Of all but lists, as the sidebar.
 static const Thing* firstHeading(const std::vector<Thing*>& among) {
   for (const Thing* thing : among) {
+    if (thing->said.role == Role::list) continue;
     if (thing->said.heading) return thing;
     if (const Thing* const found = firstHeading(thing->below)) return found;
   }
@@ -333,25 +355,30 @@ void Speech::update() {
     forget(thing->second);
     thing = things_.erase(thing);
   }
-  if (surface.kind() == SurfaceKind::sheet)  // the steps of a sheet have each their own
-    if (const Thing* const heading = firstHeading(top)) {
-      const QString name = heading->text(QAccessible::Name);
-      if (surface.accessibleName() != name) surface.setAccessibleName(name);  // each tells a change
-    }
-  // A page that comes up says its title where nothing has the focus any more, or a sheet had it.
-  if (focused_ || focused || focus_came_) untitled_ = !focused_;
-  if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
-    const bool is_said = std::ranges::count(announced_, title) ||  // it may be live
-                         opens() || surface.windowTitle().toStdString() == title;
-    if (!is_said) announced_.push_back(title);
-    untitled_ = false;
+  const bool came = std::exchange(focus_came_, false), moved = came || focused_ != focused;
+  if (moved) untitled_ = !focused_;
+  // Its words may come later than the rest of a page.
+  if (const Thing* const heading = firstHeading(top); heading && !heading->said.label.empty()) {
+    const QString name = heading->text(QAccessible::Name);
+    if (surface.kind() == SurfaceKind::sheet && surface.accessibleName() != name)
+      surface.setAccessibleName(name);  // each tells a change
+    // A page that comes up says its title, unless the keys have moved with it: to its row in the sidebar.
+    const std::pair now(heading->born, heading->said.label), before = std::exchange(title_, now);
+    const bool says = untitled_ ? now != before : !moved && now.second != before.second;
+    const bool is_said = std::ranges::count(announced_, now.second) ||  // it may be live
+                         opens() || surface.windowTitle().toStdString() == now.second;
+    if (says && !is_said) announced_.push_back(now.second);
+    if (says) untitled_ = false;
   }
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
   // off.
-  const bool moved = std::exchange(focus_came_, false) || focused_ != focused;
-  if (focused_ && moved && surface.hasFocus() && focused_->shown() == focused_) {  // no sheet above has the keys
-    if (std::exchange(focused_->stale, false)) tell(focused_, QAccessible::DescriptionChanged);
-    tell(focused_, QAccessible::Focus);  // fields tell it themselves
+  const Role role = focused_ ? focused_->said.role : Role::native;
+  const bool is_field = role == Role::field;  // tells it by itself, but not when a menu above it has closed
+  const QWidget* const keys = is_field ? surface.nativeOf(*focused_->element) : &surface;
+  if (role != Role::native && (is_field ? came : moved) && keys && keys->hasFocus()) {  // no sheet above has them
+    if (std::exchange(focused_->stale, false))
+      for (const auto type : {QAccessible::NameChanged, QAccessible::DescriptionChanged}) tell(focused_, type);
+    tell(focused_, QAccessible::Focus);
   }
   for (const Action& f : std::exchange(news_, {})) f();
   for (const std::string& words : std::exchange(announced_, {})) announce(words);
@@ -359,18 +386,12 @@ void Speech::update() {
 
 bool Speech::opens() const { return round_ == 1 && surface.kind() == SurfaceKind::sheet; }
 
-static bool isInList(const Thing* thing) {
-  while (thing && thing->said.role != Role::list) thing = thing->above;
-  return thing;
-}
-
 Thing* Speech::sync(const Spoken& s, Thing* parent) {
   Thing*& thing = things_[{s.element, s.run}];
   const bool fresh = !thing;
   if (fresh) {
     thing = new Thing(*this, s.element);
     thing->born = round_;
-    if (s.heading && title_.empty() && !isInList(parent)) title_ = s.label;
     QAccessible::registerAccessibleInterface(thing);
   }
   Thing* const now = thing;
@@ -398,8 +419,11 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
     if (round_ > 1 && !(parent && parent->born == round_)) note(QAccessible::ObjectCreated);
     return now;
   }
-  if (before.label != s.label || (now->named() && before.value != s.value)) note(QAccessible::NameChanged);
-  // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a description has changed.
+  // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a name or description has changed.
+  if (before.label != s.label && s.focused && before.focused && !now->live && surface.hasFocus())
+    announced_.push_back(s.label), now->stale = true;
+  else if (before.label != s.label || (now->named() && before.value != s.value))
+    note(QAccessible::NameChanged);
   const std::string news = s.value != before.value ? s.value : chosen(s) && !chosen(before) ? "selected" : "";
   if (s.focused && !news.empty() && !s.checked && !now->live && !now->isNumber() && surface.hasFocus())
     announced_.push_back(news), now->stale = true;

@@ -35,8 +35,8 @@ class Speech {
   Thing* focused_ = nullptr;
   std::vector<Action> news_;  // of one update
   std::vector<std::string> announced_;
-  std::string title_;      // the first heading that has come, and no list's
-  bool untitled_ = false;  // the focus has gone, and nothing was said since
+  std::pair<unsigned, std::string> title_;  // the first heading: since when it is there, and its words
+  bool untitled_ = false;                   // the focus has gone, and nothing was said since
   unsigned round_ = 0;
   bool due_ = false, stale_ = true, focus_came_ = false;
 };

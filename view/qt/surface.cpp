@@ -709,9 +709,8 @@ std::unique_ptr<Surface> SurfaceWidget::open(SurfaceKind kind, const Rect& besid
 }
 
 void SurfaceWidget::setTitle(const std::string& title) {
-  const QString text = shownText(title);
   // Qt puts a star in the place of a single [*] while a window has changes.
-  veil_ ? setAccessibleName(text) : setWindowTitle(QString(text).replace("[*]", "[*][*]"));
+  setWindowTitle(shownText(title).replace("[*]", "[*][*]"));
 }
 void SurfaceWidget::semanticsChanged(Element*) { speech_->changed(); }
 void SurfaceWidget::announce(const std::string& text) { speech_->announce(text); }

@@ -215,6 +215,7 @@ void Editing::stored(bool all) {
   const auto selected = library_.browse.selectedBook();
   const bool isLeft = leaving_ || !selected || selected->id != now.book.peek().id;
   if (all) {
+    library_.surroundings.desktop.announce("Saved");
     library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
     if (leaving_)
       leave(std::exchange(leaving_, {}));

@@ -16,6 +16,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.select("Books").menu("View", "Table").listen("table").menu("View", "Covers");
   tour.type("Search", "zebra").hear("appears No Results for “zebra”").type("Search", "").wait_for("A Study in Scarlet");
   tour.tab_to("Group By").key("Alt+F").hear("menu item").key("Escape").hear("focus Group By");
+  tour.key("Ctrl+3").hear("appears Devices").key("Ctrl+1").hear("appears Library");
 
   tour.tab_to("A Study in Scarlet").key("Return").hear("appears A Study in Scarlet").wait_for("buy-menu");
   tour.menu("Reading status", "Read").hear("appears").listen("book");
@@ -32,14 +33,17 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.key("Tab").key("Shift+Tab").hear("focus Your rating, slider, 4 stars");
   // Fields are told by their names, wherever the cursor was in them.
   tour.tab_to("Edit Details").key("Return").hear("focus Title").key("Tab").hear("focus Author").key("Shift+Tab");
-  tour.hear("focus Title").key("Ctrl+Alt+I").key("Alt+Left").wait_for("Sidebar");
+  tour.hear("focus Title").key("End").write("!").key("Ctrl+S").hear("appears Saved");
+  tour.key("Backspace").key("Ctrl+S").hear("appears Saved").key("Ctrl+Alt+I");
+  tour.tab_to("Like, ").key("Return").hear("appears Unlike, ").key("Alt+Left").wait_for("Sidebar");
 
   for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",
                             "Book Clubs", "All Devices", "All Highlights", "Daily Review"})
     tour.select(place).listen(place);
   tour.select("Books").select("The Time Machine").key("Delete").hear("appears Deleted");
   tour.key("Ctrl+K").hear("focus ").listen("commands").key("Escape");
-  // The second from a page on which nothing has the focus.
+  // The second from a page on which nothing has the focus, and both beside the inspector with headings of its own.
+  tour.key("Ctrl+Alt+I");
   for (const std::string book : {"Pride and Prejudice", "A Study in Scarlet"})
     tour.key("Ctrl+K")
         .hear("focus ")
@@ -47,7 +51,7 @@ const tour::Stops stops([](tour::Tour& tour) {
         .hear("appears Open “" + book + "”")
         .key("Return")
         .hear("appears " + book);
-  tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
+  tour.key("Ctrl+Alt+I").menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
 
   tour.window("Quarrendel").select("Books").act("A Study in Scarlet", "Open Book").press("read-book");
   tour.window("A Study in Scarlet").wait_for("Position in book").key("Tab").hear("document web");

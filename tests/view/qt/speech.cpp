@@ -3,6 +3,7 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QWindow>
 
 #include "tests/view/qt/settle.h"
 #include "view/input.h"
@@ -91,6 +92,28 @@ TEST(Speech, ASheetIsCalledAsTheStepThatItShows) {
   step = "Your Books";
   settle();
   EXPECT_EQ(name(), "Your Books");
+}
+
+// Qt would tell that the window has come to the front, and readers say its name after what the menu says.
+TEST(Speech, AWindowStaysInFrontWhileAMenuHasItsKeys) {
+  Window window(Text("Books"), {400, 300});
+  window.show();
+  settle();
+  struct Heard final : QWindow {
+    std::vector<QEvent::Type> all{};
+    bool event(QEvent* e) override { return all.push_back(e->type()), true; }
+  } heard;
+  const auto tell = [&](QEvent::Type type, Qt::FocusReason why) {
+    QFocusEvent event(type, why);
+    heard.all.clear();
+    QCoreApplication::sendEvent(&heard, &event);
+    return !heard.all.empty();
+  };
+  EXPECT_TRUE(tell(QEvent::FocusIn, Qt::ActiveWindowFocusReason));
+  EXPECT_FALSE(tell(QEvent::FocusOut, Qt::PopupFocusReason));
+  EXPECT_FALSE(tell(QEvent::FocusIn, Qt::ActiveWindowFocusReason));
+  EXPECT_TRUE(tell(QEvent::FocusOut, Qt::ActiveWindowFocusReason));
+  EXPECT_TRUE(tell(QEvent::FocusIn, Qt::ActiveWindowFocusReason));
 }
 
 TEST(Speech, KnowsThePlacesAfterScrolling) {
