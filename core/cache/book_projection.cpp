@@ -28,6 +28,8 @@ model::BookDocument document(const model::EntityState& book) {
   if (auto layers = core::sync::layered_metadata(book)) {
     document.metadata = std::move(layers->effective);
     if (layers->catalog) catalog_subjects = std::move(layers->catalog->subjects);
+  } else {
+    document.metadata.tags = core::sync::members(book, "tags");  // its file is still to be read
   }
   document.collections = core::sync::members(book, "collections");
   document.status = text_of(book, "status");

@@ -175,6 +175,15 @@ TEST_F(BookEdit, ReplacesTagsOneByOne) {
   EXPECT_EQ(get(library.book(book)).metadata.tags, Names{"Sea"});
 }
 
+// Else the form would take away whatever it doesn't show.
+TEST_F(BookEdit, ShowsTheTagsOfABookWhoseFileIsStillToBeRead) {
+  const Id book = add_book({{"status", "pending"}});
+  get(library.setTag({book}, "Sea", true));
+  Names tags = get(library.book(book)).metadata.tags;
+  tags.push_back("Sky");
+  EXPECT_EQ(get(library.replaceTags(book, tags)).metadata.tags, (Names{"Sea", "Sky"}));
+}
+
 TEST(BookTags, ThatOnlyTheMetadataHoldsAreTheSameOnAllDevices) {
   support::SyncService service;
   support::Computer one(service), other(service);
