@@ -29,6 +29,11 @@ class Log {
     return pages_[cursor == query.npos ? 0 : std::strtoul(query.data() + cursor + 7, nullptr, 10)];
   }
   const std::vector<std::string>& pages() const { return pages_; }
+  std::string all() const {  // as long as a snapshot of the same library, and as easily packed
+    std::string text;
+    for (const std::string& page : pages_) text += page;
+    return text;
+  }
 
  private:
   void add_book() {
@@ -80,14 +85,16 @@ class Log {
 
 struct Times {
   double first = 0, all = 0;
+  double received = 0;  // bytes
 };
 
 Times sync(const Log& log, std::size_t books, bool is_slow) {
+  const std::string snapshot = log.all();
   support::ScriptedServer server([&](support::Visit& visit) {
-    if (visit.path == "/v1/sync/snapshot") return visit.write("HTTP/1.1 200 OK\r\nContent-Length: 300000000\r\n\r\n{");
+    if (visit.path == "/v1/sync/snapshot") return visit.answer(200, snapshot);
     visit.path == "/v1/sync/ops" ? visit.answer(200, log.page(visit.query)) : visit.answer(404);
   });
-  const bench::SlowLine line(*net::Url::parse(server.url())->port);
+  bench::SlowLine line(*net::Url::parse(server.url())->port);
   const std::string url = is_slow ? line.url() : server.url();
   const core::SystemClock clock;
   const support::Folder folder;
@@ -112,6 +119,7 @@ Times sync(const Log& log, std::size_t books, bool is_slow) {
   }
   if (loop.result(client.listBooks({}))->size() != books) throw std::runtime_error("not all books have come");
   times.all = bench::passed() - start;
+  times.received = line.received();
   core.finish();
   return times;
 }
@@ -153,4 +161,7 @@ int main(int argument_count, char** arguments) {
   bench::report("first sync, until all is there", near.all, baseline, 4);
   const Times far = sync(log, static_cast<std::size_t>(books), true);
   bench::report("the same over a slow line", far.all, baseline, 4);
+  double bytes = 0;
+  for (const std::string& page : log.pages()) bytes += double(page.size());
+  std::printf("%-40s %10.1f MB  unpacked %10.1f MB\n", "    what came along it", far.received / 1e6, bytes / 1e6);
 }

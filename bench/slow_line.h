@@ -43,6 +43,10 @@ class SlowLine {
   }
   SlowLine(const SlowLine&) = delete;
 
+  double received() {  // bytes, by who asks
+    const std::lock_guard lock(mutex_);
+    return down_.bytes;
+  }
   std::string url() const { return "http://127.0.0.1:" + std::to_string(port_) + "/"; }
 
  private:
@@ -50,6 +54,10 @@ class SlowLine {
   struct Piece {
     std::string bytes;  // none: the end
     Time::time_point due;
+  };
+  struct Direction {
+    Time::time_point is_free;
+    double bytes = 0;
   };
 
   static sockaddr_in here(int port) {
@@ -74,7 +82,7 @@ class SlowLine {
   }
 
   // `first` is how long the first bytes take. All connections share the line.
-  void carry(int from, int to, std::chrono::milliseconds first, Time::time_point& is_free) {
+  void carry(int from, int to, std::chrono::milliseconds first, Direction& way) {
     std::mutex mutex;
     std::condition_variable came;
     std::deque<Piece> on_the_way;
@@ -101,8 +109,10 @@ class SlowLine {
       Time::time_point sent;
       {
         const std::lock_guard lock(mutex_);
-        const std::chrono::duration<double> time(double(std::max<ssize_t>(count, 0)) / bytes_per_second);
-        sent = is_free = std::max(is_free, Time::now()) + std::chrono::duration_cast<Time::duration>(time);
+        const double bytes = double(std::max<ssize_t>(count, 0));
+        const std::chrono::duration<double> time(bytes / bytes_per_second);
+        sent = way.is_free = std::max(way.is_free, Time::now()) + std::chrono::duration_cast<Time::duration>(time);
+        way.bytes += bytes;
       }
       std::this_thread::sleep_until(sent);  // so that who sends waits, too
       {
@@ -121,7 +131,7 @@ class SlowLine {
   bool has_ended_ = false;
   std::list<int> sockets_;
   std::list<std::thread> threads_;
-  Time::time_point up_{}, down_{};
+  Direction up_, down_;
 };
 
 }  // namespace bench

@@ -197,7 +197,7 @@ Answer ApiClient::send(const Request& request, const Credential& credential, con
     net::Response response = open(request, used, stop, may_repeat, false);
     std::string body;
     try {
-      body = response.all(stop);
+      body = response.all(stop, request.largest_answer);
     } catch (const net::Error& error) {
       ApiError failure = ApiError::network(error.what());
       failure.is_too_large = dynamic_cast<const net::TooLarge*>(&error);

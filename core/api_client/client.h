@@ -52,6 +52,7 @@ struct Request {
   std::optional<std::string> idempotency_key = {}, if_match = {};
   net::Headers headers = {};
   bool may_arrive_twice = false;  // see net::Request
+  std::size_t largest_answer = net::largest_body;
 };
 
 // Whose answer reads as a T. One function makes each: account.h, books.h, reviews.h, ...

@@ -61,6 +61,8 @@ struct Exchange;
 struct NetworkThread;
 struct Url;
 
+inline constexpr std::size_t largest_body = 256u << 20;  // of an answer that nobody expects to be small
+
 // An answer whose head has arrived. Its request is closed when it goes.
 class Response {
  public:
@@ -73,7 +75,7 @@ class Response {
   std::optional<std::string> next(const core::Stop& stop, core::Clock::Time silence = {});
   // The whole body. Throws TooLarge when it is larger than `limit`, at once where the head tells. Of one that was
   // packed counts what it unpacks to.
-  std::string all(const core::Stop& stop, std::size_t limit = 256u << 20);
+  std::string all(const core::Stop& stop, std::size_t limit = largest_body);
 
  private:
   friend class Client;

@@ -15,11 +15,14 @@ namespace {
 
 constexpr std::uint32_t page_size = 500;
 constexpr std::size_t largest_step = 10'000;  // operations that are applied at once
+// Some 1,500 books with their highlights. Nothing is seen of a snapshot before all of it is here and stored, which took
+// 20 seconds for 20,000 books; of the log, the first books after half a second.
+constexpr std::size_t largest_snapshot = 8 << 20;
 
 void load_snapshot(SyncPass& pass) {
   model::Snapshot snapshot;
   try {
-    snapshot = pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot"});
+    snapshot = pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot", .largest_answer = largest_snapshot});
   } catch (const api_client::ApiError& error) {
     if (!error.is_too_large) throw;
     core::log(core::Level::info, "qvl_core", "the snapshot is too large", {{"error", error}});

@@ -55,13 +55,9 @@ TEST_F(Pull, AnEditMadeWhileTheSnapshotComesLeadsToTheWholeLog) {
   EXPECT_EQ(fields.at("title").value, json::Value("2"));
 }
 
-TEST_F(Pull, ALibraryTooLargeForOneAnswerComesInPages) {
+TEST_F(Pull, ALargeLibraryComesInPages) {
   add(1'003);
-  service.follow([](Visit& visit, const auto&) {
-    const bool is_snapshot = visit.path == "/v1/sync/snapshot";
-    if (is_snapshot) visit.write("HTTP/1.1 200 OK\r\nContent-Length: 300000000\r\n\r\n{");
-    return is_snapshot;
-  });
+  service.snapshot = {{{"book", id, {.fields = {{"title", {std::string(9 << 20, 'x'), {}, {}}}}}}}, "1003"};
   EXPECT_EQ(computer.pass().pulled, 1'003u);
   EXPECT_EQ(computer.cache().entity_state(id).fields.at("title").value, json::Value("1002"));
 }
