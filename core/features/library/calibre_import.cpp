@@ -223,11 +223,12 @@ class Import {
   // The books whose files it could read.
   std::vector<Sent> wait_for_service(std::vector<Sent> waiting) {
     std::vector<Sent> ready;
-    const auto end = context_.clock.now() + patience;
-    for (core::Clock::Time pause = first_look;; pause = std::min(2 * pause, between_looks)) {
+    const auto begun = context_.clock.now();
+    for (bool is_over = false;;) {
       for (Sent& book : std::exchange(waiting, {})) {
         go_on();
-        const auto now = status(book);
+        // The others are asked for once the first is read.
+        const auto now = waiting.empty() || is_over ? status(book) : model::BookStatus::pending;
         if (now == model::BookStatus::failed) {
           fail_file(book, "the server couldn't read the file");
         } else if (now) {
@@ -236,8 +237,10 @@ class Import {
           fail(*book.from, "removed from the library meanwhile");
         }
       }
-      if (waiting.empty() || context_.clock.now() > end) break;
-      context_.clock.sleep(pause, service_.stop);
+      if (waiting.empty() || is_over) break;
+      const auto waited = context_.clock.now() - begun;
+      context_.clock.sleep(std::clamp(waited / 4, first_look, between_looks), service_.stop);
+      is_over = context_.clock.now() > begun + patience;
     }
     for (const Sent& book : waiting) fail(*book.from, "the server took too long to read it; import again to finish");
     return ready;
