@@ -116,8 +116,9 @@ struct RatingStars {
   }
 
   View body() const {
-    const HalfStars now = saved(), over = hover;
-    const View caption = If(over, [&] {
+    const std::shared_ptr<RatingPromptModel>& asks = *prompt;
+    const HalfStars now = saved(), over = asks ? HalfStars(*asks->halfStars) : *hover;
+    const View caption = If(asks ? HalfStars() : over, [&] {  // the question would cover half of it
       return Text(rating_label(over))
           .font(Caption2, Weight::medium)
           .equalDigits()
