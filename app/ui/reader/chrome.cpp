@@ -88,7 +88,7 @@ View topBar(ReaderModel& model, const Binding<bool>& focused) {
       .focus(focused)
       // Reading goes on after a choice in the contents or settings. Space is for the buttons.
       .onKey([&model, focused](const KeyPress& key) {
-        if (!focused.get() || key.key == "Space" || !turnsPage(model, key)) return false;
+        if (!focused.get() || key.key == "Space" || !readsOn(model, key)) return false;
         focused.set(false);
         return true;
       });

@@ -33,6 +33,7 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       offering_(surroundings.after),
       typing_(surroundings.after),
       calling_(surroundings.after),
+      saying_(surroundings.after),
       unlisten_(surroundings.desktop.onEvent([this](Desktop::Event event) {
         using enum Desktop::Event;
         const auto now = surroundings_.clock.now();
@@ -513,7 +514,11 @@ void ReaderModel::highlightSelection(std::optional<std::string> colour, bool wit
   if (selectionAction) selectionAction(std::move(colour), withNote);
 }
 
-void ReaderModel::chose(const std::string& words) { say(words.empty() ? "No text on this page" : words); }
+void ReaderModel::chose(std::string words) {
+  constexpr std::chrono::milliseconds held{60};  // a key that is held down comes again within that time
+  if (words.empty()) words = "No text on this page";
+  saying_.start(held, [this, words = std::move(words)] { say(words); });
+}
 
 void ReaderModel::editHighlight(const core::Id& highlight) {
   if (const auto mark = drawn_.find(highlight); mark != drawn_.end()) edit(mark->second, false);

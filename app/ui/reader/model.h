@@ -139,7 +139,7 @@ class ReaderModel {
   std::function<void(std::optional<std::string> colour, bool withNote)> selectionAction{};
   // Selects the next sentence, or the one before: alone, or as more or less of what is selected.
   std::function<void(bool forward, bool isPart)> choose{};
-  void chose(const std::string& words);  // the last of them
+  void chose(std::string words);  // the last of them, which is read out once the key rests
 
   void marks(std::uint32_t segment, std::string text, std::function<void(std::vector<model::ReaderMark>)>);
   void highlight(model::ReaderSelection, std::optional<std::string> colour, bool withNote);
@@ -190,7 +190,7 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
-  Timer saving_, offering_, typing_, calling_;
+  Timer saving_, offering_, typing_, calling_, saying_;
   const Action unlisten_;
   Job opening_;
   Job job_;

@@ -168,7 +168,10 @@ std::vector<PageText::Line> PageText::lines(TextSpan span) const {
 Rect PageText::around(TextSpan span) const {
   const std::vector<Line> covered = lines(span);
   Rect all = covered.empty() ? Rect() : covered.front().box;
-  for (const Line& line : covered) all = united(all, line.box);
+  for (const Line& line : covered) {
+    if (line.box.bottom() < all.y) break;
+    all = united(all, line.box);
+  }
   return all;
 }
 
@@ -284,7 +287,7 @@ std::vector<TextSpan> PageText::sentences() const {
     text = icu::RegexMatcher(signs, text, 0, error).replaceAll(by, error);
   };
   replace(
-      uR"((?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}))\.(?=\s)|)"
+      uR"((?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}|[IVXL]{2,5})|^ ?I)\.(?=\s)|)"
       uR"((?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)|(?<=(?<![\p{N}.,])\p{Nd}{1,2})\.(?=\s)|)"
       uR"([!?。！？](?=[\s"'\p{Pi}\p{Pf}\p{Pe}\p{Pd}]+[\p{Ll}と])|)"
       uR"((?<=\p{Ll}[.!?]["'\p{Pf}]?\p{Nd}{0,2})\p{Nd}(?=\p{Nd}{0,2}\s))",  // of a note

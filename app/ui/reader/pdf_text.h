@@ -20,7 +20,7 @@ class PageText {
   const std::string& text() const { return text_; }
   std::string part(TextSpan) const;
   std::vector<Line> lines(TextSpan) const;                   // what it covers of each
-  view::Rect around(TextSpan) const;                         // all of them
+  view::Rect around(TextSpan) const;                         // those of its first column
   TextSpan between(view::Point from, view::Point to) const;  // empty: no text there
   bool isAt(view::Point at) const { return letterAt(at); }
   TextSpan wordAt(view::Point) const;  // empty: there is none

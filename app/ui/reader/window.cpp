@@ -76,23 +76,17 @@ static View sorry(ReaderModel& model) {
 
 // --- The pages
 
-// Sentence by sentence. With nothing selected, only Shift+Down does; the other keys are the page's.
+// Sentence by sentence. With nothing selected, only Shift+Down does.
 static bool choosesPassage(ReaderModel& model, const KeyPress& key) {
-  const bool isSelected = model.selectionBox.peek().has_value(), shift = key.modifiers & Shift;
-  const bool forward = key.key == "Down";
-  if (key.modifiers & (Ctrl | Alt) || !(isSelected || (forward && shift)) || !model.choose) return false;
-  if (key.key == "Tab" && !shift && !model.barFocused.peek())
-    model.barFocused = true;
-  else if (forward || key.key == "Up")
-    model.choose(forward, shift);
-  else
+  const bool forward = key.key == "Down", isPart = key.modifiers & Shift;
+  if (!model.choose || !(forward || key.key == "Up") || !(model.selectionBox.peek() || (forward && isPart)))
     return false;
+  model.choose(forward, isPart);
   return true;
 }
 
-bool turnsPage(ReaderModel& model, const KeyPress& key) {
-  if (key.modifiers & (Ctrl | Alt) || scrollsPdf(model, key)) return false;
-  if (key.key == "Space" && model.barFocused.peek()) return false;       // it presses a button there
+static bool turnsPage(ReaderModel& model, const KeyPress& key) {
+  if (scrollsPdf(model, key) || (key.key == "Space" && model.barFocused.peek())) return false;
   if (key.modifiers & Shift && model.selectionBox.peek()) return false;  // the engine selects more, or less
   if (key.key == "Left" || key.key == "Right")
     model.turnTo(key.key == "Left" ? ReaderModel::left : ReaderModel::right);
@@ -102,6 +96,17 @@ bool turnsPage(ReaderModel& model, const KeyPress& key) {
     model.next();
   else
     return false;
+  return true;
+}
+
+bool readsOn(ReaderModel& model, const KeyPress& key) {
+  return !(key.modifiers & (Ctrl | Alt)) && (choosesPassage(model, key) || turnsPage(model, key));
+}
+
+// To what can be done with the selected text.
+static bool entersBar(ReaderModel& model, const KeyPress& key) {
+  if (key.key != "Tab" || key.modifiers || !model.selectionBox.peek() || model.barFocused.peek()) return false;
+  model.barFocused = true;
   return true;
 }
 
@@ -134,10 +139,8 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   const double below = isPdf && !controls ? 0 : ReaderChrome::bottom() - margin;
   const View banner = View(ReaderBanner{model}).padding(Top, -margin).limit({.min_h = below, .align = Bottom});
   // Only the page's own keys: the slider and the buttons beside it have others.
-  const View pages = VStack(
-      {.gap = 0},
-      {page.onKey([model](const KeyPress& key) { return choosesPassage(*model, key) || turnsPage(*model, key); }),
-       banner});
+  const auto keys = [model](const KeyPress& key) { return entersBar(*model, key) || readsOn(*model, key); };
+  const View pages = VStack({.gap = 0}, {page.onKey(keys), banner});
   return pages.padding(Top, isPdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
       .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })

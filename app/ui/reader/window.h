@@ -23,7 +23,7 @@ struct ReaderWindow {
 View EpubView(std::shared_ptr<ReaderModel>, const MakeBookPage&);
 View PdfView(std::shared_ptr<ReaderModel>, const OpenPdf&);
 bool scrollsPdf(const ReaderModel&, const KeyPress&);  // the key moves an enlarged page, and turns none
-bool turnsPage(ReaderModel&, const KeyPress&);
+bool readsOn(ReaderModel&, const KeyPress&);           // the key has turned the page, or chosen a passage
 
 // What lies over the pages wears the book's colours, not those of the program.
 Modifier readerPill(ReaderTheme, bool prominent = false);  // of buttons

@@ -41,7 +41,7 @@ const text = (() => {
   // The engine knows where sentences end in all languages, but for these signs that end none. See also pdf_text.cpp.
   const sentences = new Intl.Segmenter([], {granularity: "sentence"}), nothing = "\u00AD";
   const endsNone = RegExp([
-    String.raw`(?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}))\.(?=\s)`,  // J. R., Dr.
+    String.raw`(?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}|[IVXL]{2,5})|^ ?I)\.(?=\s)`,  // J. R., Dr., II.
     String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)|(?<=(?<![\p{N}.,])\p{Nd}{1,2})\.(?=\s)`,  // z. B., 3. Mai
     String.raw`[!?。！？](?=[\s"'\p{Pi}\p{Pf}\p{Pe}\p{Pd}]+[\p{Ll}と])`,  // “Why?” she asked
   ].join("|"), "gu");

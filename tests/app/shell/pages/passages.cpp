@@ -34,8 +34,9 @@ TEST_F(Passages, SentencesEndWhereTheyAreHeardToEnd) {
       {"<p>He left.<sup><a href='#n'>12</a></sup> She <i>went</i> <a href='#m'>on</a>!</p>", "He left.|She went on!"},
       {"<p>“Why, Dr. Watson?” asked J. R. Holmes. “So do I.” “Come!”</p>",
        "“Why, Dr. Watson?” asked J. R. Holmes.|“So do I.”|“Come!”"},
-      {"<h2>A Wood</h2><ul><li>Oaks</li><li>Owls</li></ul>\n<p>* * *</p><p style='display: none'>No.</p><p>Night</p>",
-       "A Wood|Oaks|Owls|Night"},
+      {"<h2>I. A Wood</h2><ul><li>Oaks</li><li>Owls</li></ul>\n<p>* * *</p><p style='display: "
+       "none'>No.</p><p>Night</p>",
+       "I. A Wood|Oaks|Owls|Night"},
       {"<table><tr><td>Salt</td><td>3.50</td></tr></table><p><span style='float: left'>T</span>he end</p>",
        "Salt|3.50|The end"},
       {"<p>Rough winds do shake<br/>\nThe buds of May,<br/>\nAnd die.<br/>\nThou art</p>",

@@ -249,7 +249,8 @@ TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
     return last();
   };
   for (const char* keys : {"Down", "Up", "Shift+Up"}) EXPECT_EQ(press(keys), "") << "nothing is chosen";
-  EXPECT_EQ(press("Shift+Down"), "qvl.choose(true, true)");
+  for (int i = 0; i < 9 && !view->find("Close Book").focused; ++i) view->key("Tab");
+  EXPECT_EQ(press("Shift+Down"), "qvl.choose(true, true)") << "also from the controls";
   page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
   settle();
   EXPECT_EQ(press("Down"), "qvl.choose(true, false)");
@@ -274,8 +275,9 @@ TEST_F(Epub, APassageIsChosenOnInTheNextChapter) {
   page->end(true);
   settle();
   EXPECT_TRUE(std::ranges::count(page->commands, "qvl.choose(true, false)"));
-  page->post({{"type", "chosen"}, {"words", "Come!"}});
+  for (const char* words : {"Go!", "Come!"}) page->post({{"type", "chosen"}, {"words", words}});
   settle();
+  computer.wait(std::chrono::milliseconds(100));
   EXPECT_EQ(computer.desktop.asked, std::vector<std::string>{"announce Come!"}) << "the page would cut it off";
 }
 
