@@ -1,23 +1,12 @@
 // From the first list to a changed title, without a window.
-#include <gtest/gtest.h>
-
-#include "app/ui/program/app_model.h"
-#include "tests/fakes/clients.h"
-#include "tests/fakes/surroundings.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 using namespace std::chrono_literals;
 
 namespace {
 
-struct Library : testing::Test {
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
-  fakes::FakeSurroundings computer{loop};
-  AppModel root{fakes.clients(), computer.surroundings()};
-  LibraryModel& library = *root.library.peek();
-
-  Library() { library.navigation.goTo({}), loop.run_steps(); }
+struct Library : Screen {
   std::vector<std::string> titles() const {
     std::vector<std::string> titles;
     for (const model::BookSummary& book : *library.browse.books) titles.push_back(book.metadata.title);

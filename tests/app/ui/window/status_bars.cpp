@@ -1,25 +1,16 @@
-#include <gtest/gtest.h>
-
-#include "app/ui/program/views.h"
-#include "app/ui/window/views.h"
-#include "tests/fakes/clients.h"
-#include "tests/fakes/surroundings.h"
-#include "view/probe.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 
 namespace {
 
-TEST(StatusBar, TellsTheMostUrgentState) {
-  using Phase = model::Progress::Phase;
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
-  fakes::FakeSurroundings computer{loop};
-  AppModel root{fakes.clients(), computer.surroundings()};
-  LibraryModel& library = *root.library.peek();
-  loop.run_steps();
-  Probe bar(SyncStatusBar{library});
+struct StatusBar : Screen {
+  Probe bar{SyncStatusBar{library}};
+  bool says(const char* text) { return loop.run_steps(), bar.settle(), bar.has(text); }
+};
 
+TEST_F(StatusBar, TellsTheMostUrgentState) {
+  using Phase = model::Progress::Phase;
   struct Case {
     std::optional<Imports::Count> importing;
     bool syncs;
@@ -51,14 +42,8 @@ TEST(StatusBar, TellsTheMostUrgentState) {
   }
 }
 
-TEST(StatusBar, SaysThatItCouldNotSyncUntilItCould) {
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
-  fakes::FakeSurroundings computer{loop};
-  AppModel root{fakes.clients(), computer.surroundings()};
-  SyncRuns& sync = root.library->sync;
-  Probe bar(SyncStatusBar{*root.library.peek()});
-  const auto says = [&](const char* text) { return loop.run_steps(), bar.settle(), bar.has(text); };
+TEST_F(StatusBar, SaysThatItCouldNotSyncUntilItCould) {
+  SyncRuns& sync = library.sync;
   for (const char* method : {"sync", "backgroundSync"})
     fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
   sync.syncNow();
@@ -75,32 +60,20 @@ TEST(StatusBar, SaysThatItCouldNotSyncUntilItCould) {
   EXPECT_TRUE(says("Couldn't sync 2 changes")) << bar.dump();
 }
 
-TEST(StatusBar, CountsATagAndAHiddenGenreAmongTheChanges) {
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
-  fakes::FakeSurroundings computer{loop};
-  AppModel root{fakes.clients(), computer.surroundings()};
-  Edits& edits = root.library->edits;
-  Probe bar(SyncStatusBar{*root.library.peek()});
-  const auto says = [&](const char* text) { return loop.run_steps(), bar.settle(), bar.has(text); };
+TEST_F(StatusBar, CountsATagAndAHiddenGenreAmongTheChanges) {
   ASSERT_TRUE(says("Up to date"));
   fakes.core.pending.queued = 1;
-  edits.addTag("north", fakes::id(2));
+  library.edits.addTag("north", fakes::id(2));
   EXPECT_TRUE(says("1 change to sync")) << bar.dump();
   fakes.core.pending.queued = 2;
-  edits.setGenreHidden("Essays", true, fakes::id(2));
+  library.edits.setGenreHidden("Essays", true, fakes::id(2));
   EXPECT_TRUE(says("2 changes to sync")) << bar.dump();
 }
 
-TEST(StatusBar, WhatTheServiceRefusedGoesOutAgain) {
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
+TEST_F(StatusBar, WhatTheServiceRefusedGoesOutAgain) {
   fakes.core.pending = {.parked = 2, .last_error = "The title is too long."};
-  fakes::FakeSurroundings computer{loop};
-  AppModel root{fakes.clients(), computer.surroundings()};
-  LibraryModel& library = *root.library.peek();
-  loop.run_steps();
-  Probe bar(SyncStatusBar{library});
+  library.sync.syncNow();
+  ASSERT_TRUE(says("2 changes couldn't be synced"));
   bar.hover("2 changes couldn't be synced").wait(std::chrono::seconds(2));
   EXPECT_EQ(bar.tooltip(), "The title is too long.");
   bar.act("2 changes couldn't be synced", "Try Again");
