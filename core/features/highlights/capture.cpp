@@ -714,7 +714,7 @@ class Merge {
     edit.hlc = std::move(stamp);
     changes_.push_back({id, std::move(edit)});
     ++report.added;
-    if (!book) ++report.unmatched;
+    if (!book && read.kind != "bookmark") ++report.unmatched;
   }
 
   const HighlightCapture& capture_;

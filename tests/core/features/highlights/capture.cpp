@@ -326,7 +326,7 @@ TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
   Annotations all{clipping("loc:1-2", "It rained."), clipping("page:iv", "We stayed."), dated,
                   clipping("loc:x", "Lost.")};
   all.push_back({.kind = AnnotationKind::bookmark, .title = "Emma", .authors = {"Austen, Jane"}, .location = "loc:9"});
-  EXPECT_EQ(capture(all).added, 5u);
+  EXPECT_EQ(capture(all), (Report{.added = 5, .unmatched = 4})) << "no list shows bookmarks";
   for (const Highlight& one : stored()) {
     if (one.note) cache().record({core::sync::set_field("highlight", one.id.text(), "note", "Mine, edited.")});
     if (one.text == "We stayed.") cache().record({core::sync::delete_entity("highlight", one.id.text())});
