@@ -71,12 +71,12 @@ TEST(List, IsScrolledToItsRowWhenTheKeysAreLedThereAndNotWhenAPageAboveCloses) {
       {800, 400});
   const auto sees = [&page](const char* row) { return page.has(row) && page.place(row).bottom() > 0; };
   page.key("Tab").key("Tab").key("Down");
-  ASSERT_TRUE(page.find("row 0").focused) << page.dump();
+  ASSERT_EQ(*selected, Ids{"row 0"});
   page.scroll("row 0", 1000);
   ASSERT_FALSE(sees("row 0"));
   path = {"Book"};
   page.settle();
-  path = {};
+  path.edit([](auto& pages) { pages.clear(); });
   page.settle();
   EXPECT_FALSE(sees("row 0"));
   page.key("Shift+Tab").key("Tab");
