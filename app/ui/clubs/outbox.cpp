@@ -79,7 +79,8 @@ void ClubComposerModel::send() {
   const model::ProfileSummary me = social.myProfileSummary().value_or(model::ProfileSummary{"", "You"});
   const model::ClubPostInput text = input();
   sending = std::make_shared<const ShownPost>(
-      model::pending_post({.key = "new", .club_id = clubID, .thread_id = threadID, .input = text, .author = me}));
+      model::pending_post({.key = "new", .club_id = clubID, .thread_id = threadID, .input = text, .author = me}), 0,
+      outbox_.clubs.library.surroundings.clock.unix_ms());
   typing_.cancel();
   show({});
   // The core removes the draft as the post enters the queue. Written later than that, it would come back.

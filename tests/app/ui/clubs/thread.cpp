@@ -193,12 +193,16 @@ TEST_F(ClubThreads, APostWhoseAnswerWasLostStandsOnce) {
 
 TEST_F(ClubThreads, APostThatWaitsStaysThoughTheSameWordsWereSaidBefore) {
   addPost(fakes, general, "Yes", {me(), "Me"});
-  service.posts.back().created_at = "2024-03-01T12:00:00Z";
+  service.posts.back().created_at = "2023-11-01T12:00:00Z";
   service.is_offline = true;
-  service.queue.push_back({"k", club, general, {"Yes"}, {me(), "Me"}, *core::parse_time("2024-03-01T12:02:00Z")});
+  service.queue.push_back({"k", club, general, {"Yes"}, {me(), "Me"}, *core::parse_time("2023-11-01T12:02:00Z")});
   library.get<ClubOutbox>().flush();
   open(general);
   EXPECT_EQ(page->all("Waiting to send").size(), 1u);
+  fakes.library.hold("postToClubThread");
+  send("Yes");
+  EXPECT_EQ(bodies(), (Titles{"Yes", "Yes", "Yes"}));
+  fakes.library.release("postToClubThread");
 }
 
 TEST_F(ClubThreads, ALongOneOpensAtItsEndAndFollowsIt) {
