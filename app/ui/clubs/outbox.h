@@ -17,7 +17,7 @@ class ClubOutbox;
 
 struct ShownPost : model::ClubPostView {
   Wishes::Moment asked = 0;
-  std::uint64_t queuedMs = 0;  // of one that waits since an earlier visit
+  std::uint64_t queuedMs = 0;  // when it was written; 0: a moment ago
   std::string key() const { return pending() ? pending_id : id.text(); }
   bool operator==(const ShownPost&) const = default;
 };
