@@ -191,12 +191,13 @@ TEST(Layout, HoldsItsPropertiesOverRandomTrees) {
     page.settle();
 
     // What was kept from before leaves no trace, but for the heights of rows that lazy lists have seen.
-    bool lazy = false;
-    each(page.tree().root(), [&](Element& e) { lazy |= e.kind() >= Kind::lazyList; });
-    if (!lazy) {
-      Probe fresh(next, last);
-      ASSERT_EQ(places(page.tree().root()), places(fresh.tree().root()));
-    }
+    Probe fresh(next, last);  // may have chosen another arrangement for them
+    const auto isLazy = [](Probe& shown) {
+      bool lazy = false;
+      each(shown.tree().root(), [&](Element& e) { lazy |= e.kind() >= Kind::lazyList; });
+      return lazy;
+    };
+    if (!isLazy(page) && !isLazy(fresh)) { ASSERT_EQ(places(page.tree().root()), places(fresh.tree().root())); }
 
     each(page.tree().root(), [&](Element& e) {
       ASSERT_TRUE(std::isfinite(e.place.x + e.place.y + e.place.w + e.place.h)) << int(e.kind());
