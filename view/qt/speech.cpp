@@ -366,7 +366,7 @@ void Speech::update() {
     const std::pair now(heading->born, heading->said.label), before = std::exchange(title_, now);
     const bool says = untitled_ ? now != before : !moved && now.second != before.second;
     const bool is_said = std::ranges::count(announced_, now.second) ||  // it may be live
-                         opens() || surface.windowTitle().toStdString() == now.second;
+                         opens() || (before.second.empty() && surface.windowTitle().toStdString() == now.second);
     if (says && !is_said) announced_.push_back(now.second);
     if (says) untitled_ = false;
   }
@@ -420,7 +420,8 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
     return now;
   }
   // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a name or description has changed.
-  if (before.label != s.label && s.focused && before.focused && !now->live && surface.hasFocus())
+  const bool stands = s.focused && before.focused && !focus_came_ && surface.hasFocus();  // else all of it is said
+  if (before.label != s.label && stands && !now->live)
     announced_.push_back(s.label), now->stale = true;
   else if (before.label != s.label || (now->named() && before.value != s.value))
     note(QAccessible::NameChanged);

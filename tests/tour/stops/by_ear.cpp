@@ -55,4 +55,5 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.window("Quarrendel").select("Books").act("A Study in Scarlet", "Open Book").press("read-book");
   tour.window("A Study in Scarlet").wait_for("Position in book").key("Tab").hear("document web");
+  tour.key("Ctrl+W").window("Quarrendel").key("Ctrl+1").menu("Account", "Sign Out").hear("appears Quarrendel");
 });
