@@ -8,6 +8,7 @@
 #include "app/ui/library/posts.h"
 #include "app/ui/library/settings_model.h"
 #include "app/ui/reader/model.h"
+#include "core/interface/highlights.h"
 
 namespace app {
 
@@ -143,12 +144,18 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   const auto lost = [this, alive, title](const std::string& why) {
     if (!alive.expired()) toasts.failure({"Your place in “" + title + "” couldn’t be saved. " + why});
   };
+  const auto note = [this, alive](const core::Id& highlight) -> std::optional<std::string> {
+    if (alive.expired() || !clients.highlights) return {};
+    const auto now = clients.highlights->highlight(highlight);
+    return now ? now->note : std::nullopt;
+  };
   reader = std::make_shared<ReaderModel>(id, title, *clients.reader, clients.reading, surroundings,
                                          ReaderModel::Hooks{.refresh = refresh,
                                                             .closed = closed,
                                                             .highlightsChanged = changed,
                                                             .placeStored = stored,
-                                                            .placeLost = lost});
+                                                            .placeLost = lost,
+                                                            .storedNote = note});
   return reader;
 }
 

@@ -492,7 +492,8 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
 // What was written to it meanwhile in the library's window, or on another computer, goes on in an editor left open.
 void ReaderModel::takeUp(const model::ReaderMark& stored) {
   if (!editing.peek() || editing.peek()->highlight_id != stored.highlight_id) return;
-  if (const std::string written = stored.note.value_or(""); stored.note != editing.peek()->note)
+  const std::string written = stored.note.value_or("");
+  if (stored.note != editing.peek()->note && !(hasNewNote() && sent_.contains(stored.note)))
     note = hasNewNote() ? model::joined_notes(note, written) : written;
   editing = stored;
 }
@@ -515,7 +516,7 @@ void ReaderModel::highlightSelection(std::optional<std::string> colour, bool wit
 }
 
 void ReaderModel::chose(std::string words) {
-  constexpr std::chrono::milliseconds held{60};  // a key that is held down comes again within that time
+  constexpr std::chrono::milliseconds held{100};  // a key that is held down comes again within that time
   if (words.empty()) words = "No text on this page";
   saying_.start(held, [this, words = std::move(words)] { say(words); });
 }
@@ -527,6 +528,7 @@ void ReaderModel::editHighlight(const core::Id& highlight) {
 void ReaderModel::edit(const model::ReaderMark& mark, bool withNote) {
   if (editing.peek()) return;  // with what was typed there
   editingNote = withNote;
+  sent_.clear();
   note = mark.note.value_or("");
   editing = mark;
 }
@@ -575,8 +577,14 @@ void ReaderModel::endEditing() {
 void ReaderModel::storeNote(Action stored) {
   if (!hasNewNote() || !book.peek()) return;
   const core::Id highlight = editing.peek()->highlight_id;
+  if (hooks_.storedNote) {  // a sync tells only at its end what it has brought
+    model::ReaderMark now = *editing.peek();
+    now.note = hooks_.storedNote(highlight);
+    takeUp(now);
+  }
   std::optional<std::string> typed(core::trim(note.peek()));
   if (typed->empty()) typed.reset();
+  sent_.insert(typed);
   storing = storing.peek() + 1;
   job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
     storing = storing.peek() - 1;

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -58,6 +59,7 @@ class ReaderModel {
     Action highlightsChanged{};
     Action placeStored{};
     std::function<void(std::string why)> placeLost{};  // it could not be stored when the book closed
+    std::function<std::optional<std::string>(const core::Id& highlight)> storedNote{};  // now
   };
   ReaderModel(core::Id book, std::string title, interface::ReaderClient&, interface::ReadingClient*,
               const Surroundings&, Hooks);
@@ -190,6 +192,7 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
+  std::set<std::optional<std::string>> sent_;  // notes of the one in the editor, also on their way
   Timer saving_, offering_, typing_, calling_, saying_;
   const Action unlisten_;
   Job opening_;

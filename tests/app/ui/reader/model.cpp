@@ -772,6 +772,23 @@ TEST_F(Reader, AnEditorLeftOpenLosesNothingThatIsWrittenElsewhere) {
   EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met again\n\nBy the sea");
 }
 
+// A sync applies what it brings at once, and tells the window only at its end.
+TEST_F(Reader, ANoteJoinsWhatWasWrittenElsewhereThoughNobodyHasToldOfIt) {
+  auto reader = open({.storedNote = [this](const auto&) { return fakes.library.highlights.at(0).note; }});
+  highlight(*reader);
+  reader->note = "Where they met";
+  reader->storeNote();
+  reader->note = "Where they meet";
+  reader->storeNote();  // the one before is still on its way
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they meet");
+  fakes.library.highlights.at(0).note = "By the sea";
+  reader->note = "Where they met again";
+  reader->endEditing();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met again\n\nBy the sea");
+}
+
 // As when the account changes: nobody is told of an error, and everything can be asked for again.
 TEST_F(Reader, WhatIsCancelledCanBeginAgain) {
   const core::CoreError cancelled{.message = "Cancelled", .cause = core::Cause::cancelled};
