@@ -113,11 +113,13 @@ class Epub : public std::enable_shared_from_this<Epub> {
     ++painting_;
     text_.reset();
     chooses_.reset();
+    is_choosing_ = false;
     phase = Phase::loading;
     page->open(book_->spine()[spine].href);
   }
   void tryAgain() { open(spine_); }
   bool isLoading() const { return phase.peek() == Phase::loading || phase.peek() == Phase::layingOut; }
+  bool isBusy() const { return isLoading() || is_choosing_; }
 
   bool isSelected() const { return model_->selectionBox.peek().has_value(); }
   void dropSelection() {
@@ -232,6 +234,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     } else if (*type == "failed") {
       loaded(false);
     } else if (*type == "edge") {
+      is_choosing_ = false;
       const int left = std::exchange(turns_, 0);  // they go on in the chapter beside
       const std::uint64_t document = document_;
       const bool forward = says(message, "dir", "next");
@@ -249,6 +252,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     } else if (*type == "mark") {
       if (const std::string* id = message["id"].text()) model_->editHighlight(core::Id::parse(*id));
     } else if (*type == "chosen") {
+      is_choosing_ = false;
       model_->chose(textOf(message["words"]).value_or(""));
     } else if (*type == "selection") {
       const Value& box = message["box"];
@@ -309,7 +313,9 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   void choose(bool forward, bool isPart) {
     const auto text = [](bool is) { return is ? "true" : "false"; };
-    if (phase.peek() == Phase::shown) page->run(std::string("qvl.choose(") + text(forward) + ", " + text(isPart) + ")");
+    if (phase.peek() != Phase::shown) return;
+    is_choosing_ = true;
+    page->run(std::string("qvl.choose(") + text(forward) + ", " + text(isPart) + ")");
   }
 
   void highlight(std::optional<std::string> colour, bool withNote) {
@@ -344,6 +350,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   int turns_ = 0;                        // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
   std::optional<bool> chooses_;  // its first sentence, or its last one, once it is shown
+  bool is_choosing_ = false;     // and has not said yet what
   bool keeps_tables_ = true;     // those that fit on a page
   int painting_ = 0;             // the newest wins
   bool is_at_end_ = false;       // as reported last
@@ -362,7 +369,7 @@ View EpubPages::body() const {
   // Not over what still stands there of the chapter before.
   const View menu = now && !now->isLoading() ? SelectionMenu(model, [now] { now->copy(); }) : View();
   return page().overlay(SelectionBar{model}).contextMenu(menu).onKey([now](const KeyPress& key) {
-    if (key.repeated && now && now->isLoading()) return true;  // else pages would go on turning when it is let go
+    if (key.repeated && now && now->isBusy()) return true;  // else pages would go on turning when it is let go
     const bool copies =
         key.key == "C" && key.modifiers == Ctrl;  // which the engine hears only if the page has the keys
     if (!now || !now->isSelected() || !(copies || key.key == "Escape")) return false;

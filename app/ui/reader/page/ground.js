@@ -25,8 +25,8 @@ const first = (end, test) => {
   return from;
 };
 
-const isHidden = (element) => element && element !== body && element !== root &&
-    (getComputedStyle(element).display === "none" || isHidden(element.parentElement));
+const isHidden = (element) => element && element !== body && element !== root &&  // also the style of a drawing
+    (getComputedStyle(element).display === "none" || element.localName === "style" || isHidden(element.parentElement));
 
 const isInline = (element) => /^(inline|ruby)$/.test(getComputedStyle(element).display);
 const blockAround = (node) => {

@@ -174,12 +174,13 @@ const hand = (() => {
   // By keys a passage is selected sentence by sentence, beginning with the first one on the page: the next or the one
   // before, either alone or as more or less of the passage. Its last sentence is read out.
   const choose = (isForward, isPart) => {
-    const chosen = marks.isReported ? marks.selection() : null, {sentenceAfter: after, sentenceBefore: before} = text;
-    const top = pages.textOn(pages.now);
+    const {sentenceAfter: after, sentenceBefore: before} = text, top = pages.textOn(pages.now);
+    const chosen = marks.isReported ? marks.selection() : null, now = chosen && before(chosen.end);
     if (!chosen && top === null) return post({type: "chosen", words: ""});
-    let last = isForward ? after(chosen?.end ?? top)
-        : before(!chosen ? pages.topOf(pages.now + 1) : isPart ? before(chosen.end).start : chosen.start);
-    if (chosen && isPart && !(last?.start >= chosen.start)) last = before(chosen.end);  // there is no more, or no less
+    let last;
+    if (isForward) last = after(chosen ? chosen.end : top);
+    else last = before(!chosen ? pages.topOf(pages.now + 1) : isPart && now ? now.start : chosen.start);
+    if (chosen && isPart && !(last?.start >= chosen.start)) last = now;  // there is no more, or no less
     if (!last) return post({type: "edge", dir: isForward ? "next" : "prev", chooses: true});
 
     const select = (start, end) => {

@@ -33,7 +33,8 @@ const text = (() => {
 
   // A formula, an initial or what is hidden stands within its line, and so in the block around it.
   const blockOf = (node) => {
-    const block = blockAround(node.parentElement.closest("math, rt") ?? node), {display, float} = getComputedStyle(block);
+    const block = blockAround(node.parentElement.closest("math, rt") ?? node);
+    const {display, float} = getComputedStyle(block);
     const isWithin = /inline|none/.test(display) || (float !== "none" && block.textContent.trim().length < 4);
     return isWithin && block.parentElement ? blockOf(block) : block;
   };
@@ -41,24 +42,30 @@ const text = (() => {
   // The engine knows where sentences end in all languages, but for these signs that end none. See also pdf_text.cpp.
   const sentences = new Intl.Segmenter([], {granularity: "sentence"}), nothing = "\u00AD";
   const endsNone = RegExp([
-    String.raw`(?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}|[IVXL]{2,5})|^ ?I)\.(?=\s)`,  // J. R., Dr., II.
+    String.raw`(?<=(?<!\p{L})(?:(?!I)\p{Lu}|\p{Lu}[b-df-hj-np-tv-xz]{1,2}|[IVXL]{2,5})|^ ?I)\.(?=\s)`,  // J. R., Dr.
     String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)|(?<=(?<![\p{N}.,])\p{Nd}{1,2})\.(?=\s)`,  // z. B., 3. Mai
     String.raw`[!?。！？](?=[\s"'\p{Pi}\p{Pf}\p{Pe}\p{Pd}]+[\p{Ll}と])`,  // “Why?” she asked
   ].join("|"), "gu");
   const bracket = /(?<=[。！？])[\p{Ps}\p{Pi}]/gu;  // it opens the next sentence, where the engine takes it for the last
-  // With a character, and where the blanks around it end. Its block ends it, too.
-  const sentenceAt = (index) => {
+
+  let looked = {start: 0, end: 0};  // at last: a block, which ends its last sentence, too
+  const blockAt = (index) => {
+    if (looked.start <= index && index < looked.end) return looked;
     const {all, nodes, starts} = flat(), at = placeOf(index)[0], block = blockOf(nodes[at]);
-    let first = at, last = at, words = "";
+    let first = at, next = at + 1, words = "";
     while (first > 0 && blockOf(nodes[first - 1]) === block) --first;
-    while (last + 1 < nodes.length && blockOf(nodes[last + 1]) === block) ++last;
-    for (let i = first; i <= last; ++i) {
+    while (next < nodes.length && blockOf(nodes[next]) === block) ++next;
+    for (let i = first; i < next; ++i) {
       const part = all.slice(starts[i], starts[i + 1]), {parentElement: around} = nodes[i];
       const isBeside = isHidden(around) || around.closest("rt, rp, sup");  // as the number of a note
       words += isBeside ? nothing.repeat(part.length) : part;
     }
     const divided = sentences.segment(words.replace(endsNone, nothing).replace(bracket, "一"));
-    const {segment, index: before} = divided.containing(index - starts[first]), from = starts[first] + before, to = from + segment.length;
+    return looked = {start: starts[first], end: starts[next] ?? all.length, divided};
+  };
+  const sentenceAt = (index) => {  // and where the blanks around it begin and end
+    const block = blockAt(index), {segment, index: before} = block.divided.containing(index - block.start);
+    const from = block.start + before, to = from + segment.length;
     const start = from + segment.search(/[^\s\u00AD]/), end = from + segment.trimEnd().length;
     return {from, to, start, end, hasWords: /[\p{L}\p{N}]/u.test(segment)};
   };

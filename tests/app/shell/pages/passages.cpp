@@ -45,6 +45,10 @@ TEST_F(Passages, SentencesEndWhereTheyAreHeardToEnd) {
        "So x=1 here.|Yes."},
       {"<p><ruby>毎朝<rt>まいあさ。</rt></ruby><i style='display: none'>。</i>読む。山路を登る。</p>",
        "毎朝読む。|山路を登る。"},
+      {"<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 90 90'><style>.a { fill: red }</style><text y='20'>Sous "
+       "le "
+       "<tspan>vent</tspan></text></svg>",
+       "Sous le vent"},
       {"<p dir='rtl'>كيف حالك؟ أنا بخير.</p>", "كيف حالك؟|أنا بخير."},
   };
   for (const auto& [body, sentences] : cases) {

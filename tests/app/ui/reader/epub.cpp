@@ -251,6 +251,10 @@ TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
   for (const char* keys : {"Down", "Up", "Shift+Up"}) EXPECT_EQ(press(keys), "") << "nothing is chosen";
   for (int i = 0; i < 9 && !view->find("Close Book").focused; ++i) view->key("Tab");
   EXPECT_EQ(press("Shift+Down"), "qvl.choose(true, true)") << "also from the controls";
+  page->commands.clear();
+  view->tree().input().key({.key = "Down", .modifiers = Shift, .repeated = true});
+  EXPECT_EQ(last(), "") << "it would go on when it is let go";
+  page->post({{"type", "chosen"}, {"words", "Come!"}});
   page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
   settle();
   EXPECT_EQ(press("Down"), "qvl.choose(true, false)");
@@ -277,7 +281,7 @@ TEST_F(Epub, APassageIsChosenOnInTheNextChapter) {
   EXPECT_TRUE(std::ranges::count(page->commands, "qvl.choose(true, false)"));
   for (const char* words : {"Go!", "Come!"}) page->post({{"type", "chosen"}, {"words", words}});
   settle();
-  computer.wait(std::chrono::milliseconds(100));
+  computer.wait(std::chrono::milliseconds(200));
   EXPECT_EQ(computer.desktop.asked, std::vector<std::string>{"announce Come!"}) << "the page would cut it off";
 }
 

@@ -208,7 +208,7 @@ TEST_F(PdfScreen, PassagesAreChosenAndMarkedByKeysAlone) {
     computer.desktop.asked.clear();
     window.key(keys);
     settle();
-    computer.wait(std::chrono::milliseconds(100));
+    computer.wait(std::chrono::milliseconds(200));
     return computer.desktop.asked.empty() ? "" : computer.desktop.asked.back().substr(9);
   };
   for (const char* keys : {"Down", "Up", "Shift+Up"}) EXPECT_EQ(press(keys), "") << "nothing is chosen";
