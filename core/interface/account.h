@@ -7,6 +7,7 @@
 #include "core/base/feed.h"
 #include "core/base/stop.h"
 #include "core/model/account/forms.h"
+#include "core/model/library/storage.h"
 
 namespace interface {
 
@@ -37,20 +38,10 @@ class AccountClient {
   virtual core::Feed<core::CoreError>::Listening onSignInEnd(std::function<void(core::CoreError)>) = 0;
 };
 
-struct AccountPlan {
-  std::string plan, name;
-  std::optional<std::string> status, renews_at;
-  bool cancel_at_period_end = false;
-  std::uint64_t used_bytes = 0, quota_bytes = 0;
-  bool purchasable = false;
-  std::optional<std::string> next_plan;  // the cheapest with more room
-  bool operator==(const AccountPlan&) const = default;
-};
-
 class PlanClient {
  public:
   virtual ~PlanClient() = default;
-  virtual core::Call<AccountPlan> accountPlan() = 0;
+  virtual core::Call<model::PlanStatus> accountPlan() = 0;
 };
 
 }  // namespace interface

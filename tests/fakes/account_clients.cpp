@@ -51,7 +51,7 @@ core::Call<void> FakeAccountClient::in_browser(const std::string& method, interf
   });
 }
 
-core::Call<interface::AccountPlan> FakePlanClient::accountPlan() {
+core::Call<model::PlanStatus> FakePlanClient::accountPlan() {
   return library_.later("accountPlan", [&] { return plan; });
 }
 

@@ -39,10 +39,10 @@ class FakePlanClient final : public interface::PlanClient {
  public:
   explicit FakePlanClient(FakeLibrary& library) : library_(library) {}
 
-  interface::AccountPlan plan{
+  model::PlanStatus plan{
       .plan = "free", .name = "Free", .used_bytes = 300 << 20, .quota_bytes = 1 << 30, .purchasable = true};
 
-  core::Call<interface::AccountPlan> accountPlan() override;
+  core::Call<model::PlanStatus> accountPlan() override;
 
  private:
   FakeLibrary& library_;

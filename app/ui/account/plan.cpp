@@ -12,26 +12,26 @@
 
 namespace app {
 
-using interface::AccountPlan;
+using model::PlanStatus;
 
 namespace {
 
 struct PlanModel final : AccountModel {
   explicit PlanModel(LibraryModel& library)
       : loading([&client = *library.clients.plan] { return client.accountPlan(); },
-                [this](core::Result<AccountPlan> loaded) {
+                [this](core::Result<PlanStatus> loaded) {
                   if (loaded) plan = std::move(*loaded);
                   failed = !loaded;
                 }) {}
 
-  Prop<std::optional<AccountPlan>> plan{};  // stays when a later load fails
+  Prop<std::optional<PlanStatus>> plan{};  // stays when a later load fails
   Prop<bool> failed{false};
   Refresh loading;
 };
 
-bool isOverQuota(const AccountPlan& plan) { return plan.used_bytes > plan.quota_bytes; }
+bool isOverQuota(const PlanStatus& plan) { return plan.used_bytes > plan.quota_bytes; }
 
-View PlanRows(const AccountPlan& plan, Desktop& desktop) {
+View PlanRows(const PlanStatus& plan, Desktop& desktop) {
   const double part =
       double(std::min(plan.used_bytes, plan.quota_bytes)) / double(std::max<std::uint64_t>(plan.quota_bytes, 1));
   const std::string used = core::human_bytes(plan.used_bytes) + " of " + core::human_bytes(plan.quota_bytes);
@@ -50,10 +50,12 @@ View PlanRows(const AccountPlan& plan, Desktop& desktop) {
 
 }  // namespace
 
-std::optional<std::string> planFootnote(const AccountPlan& plan) {
-  if (isOverQuota(plan))
+std::optional<std::string> planFootnote(const PlanStatus& plan) {
+  if (isOverQuota(plan)) {
+    const model::PlanOffer* const next = next_plan(plan);
     return "You're over your plan's storage. Everything you have stays and syncs; to add books, free up space" +
-           (plan.next_plan ? " or move to " + *plan.next_plan : "") + ".";
+           (next ? " or move to " + next->name : "") + ".";
+  }
   const auto end = core::parse_time(plan.renews_at.value_or(""));
   if (!end) return {};
   const std::string day = model::friendly_date(core::day_text(core::local_day(*end)));

@@ -7,7 +7,7 @@
 
 namespace app {
 
-std::optional<std::string> planFootnote(const interface::AccountPlan&);  // too full, or how the plan goes on
+std::optional<std::string> planFootnote(const model::PlanStatus&);  // too full, or how the plan goes on
 
 struct StoragePlanSection {  // of the settings; only where there is a plan client
   LibraryModel& library;

@@ -40,8 +40,8 @@ inline constexpr Color gold = Color::pair(0xB8862F, 0xD9A54A);
 }  // namespace CardTone
 
 namespace QvlRadius {
-inline constexpr double hairline = 2, cover = 3, coverLarge = 5;
-inline constexpr double xs = 4, s = 8, m = 10, l = 12, xl = 16, xxl = 20, panel = 22;
+inline constexpr double cover = 3, coverLarge = 5;
+inline constexpr double s = 8, m = 10, l = 12, xl = 16, xxl = 20, panel = 22;
 }  // namespace QvlRadius
 
 namespace QvlShape {

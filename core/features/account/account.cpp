@@ -220,23 +220,9 @@ class Plan final : public interface::PlanClient {
  public:
   explicit Plan(const Context& context) : context_(context) {}
 
-  Call<interface::AccountPlan> accountPlan() override {
-    const auto ask = [](const Asking& service) {
-      const auto plan = service.get<model::PlanStatus>("/v1/me/plan");
-      const model::PlanOffer* next = nullptr;
-      for (const model::PlanOffer& offer : plan.plans)
-        if (offer.quota_bytes > plan.quota_bytes && (!next || offer.price_cents < next->price_cents)) next = &offer;
-      return interface::AccountPlan{plan.plan,
-                                    plan.name,
-                                    plan.status,
-                                    plan.renews_at,
-                                    plan.cancel_at_period_end,
-                                    plan.used_bytes,
-                                    plan.quota_bytes,
-                                    plan.purchasable,
-                                    next ? std::optional(next->name) : std::nullopt};
-    };
-    return asking(context_, ask, Errors::plain);
+  Call<model::PlanStatus> accountPlan() override {
+    return asking(
+        context_, [](const Asking& service) { return service.get<model::PlanStatus>("/v1/me/plan"); }, Errors::plain);
   }
 
  private:

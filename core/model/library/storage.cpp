@@ -29,4 +29,11 @@ JSON_RECORD(PlanOffer, F(id), F(name), F(price_cents), F(currency), F(quota_byte
 JSON_RECORD(PlanStatus, F(plan), F(name), F(status), F(renews_at), F(cancel_at_period_end), F(used_bytes),
             F(quota_bytes), F(purchasable), F(manageable), F(plans))
 
+const PlanOffer* next_plan(const PlanStatus& now) {
+  const PlanOffer* next = nullptr;
+  for (const PlanOffer& offer : now.plans)
+    if (offer.quota_bytes > now.quota_bytes && (!next || offer.price_cents < next->price_cents)) next = &offer;
+  return next;
+}
+
 }  // namespace model

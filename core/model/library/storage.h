@@ -143,5 +143,6 @@ struct PlanStatus {
   std::vector<PlanOffer> plans;
 };
 JSON_DECLARE(PlanStatus);
+const PlanOffer* next_plan(const PlanStatus& now);  // the cheapest with more room, or null
 
 }  // namespace model

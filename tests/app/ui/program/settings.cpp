@@ -81,10 +81,14 @@ TEST(PlanFootnote, TellsWhatMattersMost) {
   const std::string noon = "2027-03-05T12:00:00Z";
   const std::string full =
       "You're over your plan's storage. Everything you have stays and syncs; to add books, free up space";
-  const std::pair<interface::AccountPlan, std::optional<std::string>> cases[] = {
+  const std::pair<model::PlanStatus, std::optional<std::string>> cases[] = {
       {{}, {}},
       {{.used_bytes = 1}, full + "."},
-      {{.renews_at = noon, .cancel_at_period_end = true, .used_bytes = 2, .quota_bytes = 1, .next_plan = "Plus"},
+      {{.renews_at = noon,
+        .cancel_at_period_end = true,
+        .used_bytes = 2,
+        .quota_bytes = 1,
+        .plans = {{.name = "Plus", .quota_bytes = 2}}},
        full + " or move to Plus."},
       {{.renews_at = noon, .used_bytes = 1, .quota_bytes = 1}, "Renews on 5 March 2027."},
       {{.status = "past_due", .renews_at = noon},

@@ -296,12 +296,11 @@ TEST_F(AccountTest, ProposesTheCheapestPlanWithMoreRoom) {
                           offer("Same", 1, 10) + "," + offer("Dear", 500, 20) + "," + offer("Right", 300, 50) + "," +
                           offer("Later", 300, 90) + "]}");
   });
-  EXPECT_EQ(result(features.clients().plan->accountPlan()), (interface::AccountPlan{.plan = "free",
-                                                                                    .name = "Free",
-                                                                                    .used_bytes = 3,
-                                                                                    .quota_bytes = 10,
-                                                                                    .purchasable = true,
-                                                                                    .next_plan = "Right"}));
+  const auto plan = result(features.clients().plan->accountPlan());
+  ASSERT_TRUE(plan);
+  EXPECT_EQ(plan->used_bytes, 3u);
+  ASSERT_TRUE(next_plan(*plan));
+  EXPECT_EQ(next_plan(*plan)->name, "Right");
 }
 
 TEST_F(AccountTest, TellsNoSecretToTheLog) {
