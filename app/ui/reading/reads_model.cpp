@@ -43,15 +43,18 @@ void ReadsModel::load() {
     return library_.account.presentError(error, true);
   }
   reads = own->reads;
-  // An unchanged note is left alone, with the blank that was just typed behind it. What another computer has written
-  // since joins what is being typed.
-  if (const std::string stored = found->personal.private_note.value_or("");
-      !is_saving_ && stored != saved_note_.peek()) {
-    note = noteChanged() ? model::joined_notes(note, stored) : stored;
-    saved_note_ = stored;
-  }
+  joinNote(found->personal);
   if (!isLoaded.peek()) keepNote();
   isLoaded = true;
+}
+
+// An unchanged note is left alone, with the blank that was just typed behind it. What another computer has written
+// since joins what is being typed.
+void ReadsModel::joinNote(const model::BookPersonal& now) {
+  const std::string stored = now.private_note.value_or("");
+  if (is_saving_ || stored == saved_note_.peek()) return;
+  note = noteChanged() ? model::joined_notes(note, stored) : stored;
+  saved_note_ = stored;
 }
 
 // What was left of it when the program ended joins what was written since.
@@ -125,8 +128,10 @@ void ReadsModel::saveNote() {
   if (is_saving_) return void(saves_again_ = true);
   if (!noteChanged()) return void(noteIssue = std::nullopt);
   followMatch();
-  is_saving_ = true;
   const PageSubject& about = subject.peek();
+  // A sync tells of what has come in only at its end.
+  if (const auto now = client_.workReads(about.work ? *about.work : *about.book)) joinNote(now->personal);
+  is_saving_ = true;
   const std::string sent = note.peek(), trimmed(core::trim(sent));
   const auto text = trimmed.empty() ? std::nullopt : std::optional(trimmed);
   // It stands with the copy on whose page it is written: another may turn out to be another book.

@@ -37,6 +37,7 @@ class ReadsModel {
 
  private:
   void followMatch();
+  void joinNote(const model::BookPersonal& now);
   void keepNote();
   void noteAnswered(const std::string& sent, const core::Result<model::BookPersonal>&);
   void changed();

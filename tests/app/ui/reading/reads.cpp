@@ -124,6 +124,18 @@ TEST_F(Reads, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
   EXPECT_EQ(stored, "Old, but good\n\nAsk Ann");
 }
 
+// The sync that brought it still goes on, so the window has not been told.
+TEST_F(Reads, WhatAnotherComputerWroteStaysAlsoWhereTheFormHasNotHeardOfIt) {
+  stored = "Old";
+  open();
+  window.type("Private note", "Old, but good");
+  stored = "Ask Ann";
+  window.press("Save Note");
+  rest();
+  EXPECT_EQ(stored, "Old, but good\n\nAsk Ann");
+  EXPECT_EQ(window.find("Private note").value, "Old, but good\n\nAsk Ann");
+}
+
 TEST_F(Reads, NotesAndShelvesGoWithTheMatch) {
   const core::Id other = fakes::id(900);
   fakes.library.book(id).work_id.reset();
