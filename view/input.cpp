@@ -537,6 +537,21 @@ static const Spoken* first(const Spoken& in, const F& fits) {
   return nullptr;
 }
 
+// What has no heading, as a page of a book, only comes into sight.
+void Input::goOnAt(Element& part) {
+  const Spoken all = semantics(part);
+  const Spoken* const heading = first(all, [](const Spoken& s) { return s.heading; });
+  if (!heading || !keys_used_) return;
+  focus(nullptr);
+  std::vector<Stop> stops;
+  stopsBelow(part, false, stops);
+  if (stops.empty())
+    lost_ = canvasPlace(part);  // Tab finds what comes below
+  else
+    entered_ = &part;
+  tree_.surface.announce(heading->label);
+}
+
 // The same field or button in the arrangement that has taken the place of another. It may be named by what is around
 // it.
 static Element* alike(Element& left_out, const Element* focused) {

@@ -47,6 +47,7 @@ class Input {
   void focus(Element*, int run = -1, bool selects = false);  // or what is inside of it and takes keys
   // `searched`: lazy lists in which no row takes keys.
   bool focusNext(bool backwards, std::vector<const Element*> searched = {});
+  void goOnAt(Element& part);  // of a page, which the reader has asked to see
   bool showsFocus() const { return keys_used_; }
   Element* hit(Point);  // the uppermost element at a place that a click would reach; null: none
   bool isEnabled(const Element&) const;

@@ -187,10 +187,13 @@ static double moved(const std::vector<Seen>& seen, const Element& scroll) {
 
 static void followBinding(Element& e) {
   const ScrollOptions& o = options(e).options;
-  std::string id = o.to.get();
+  const std::string id = o.to.get();
   if (id.empty()) return;
-  keptOf(e).target = std::move(id), keptOf(e).toward = o.toward;
-  e.tree.afterwards(e, [to = o.to] { to.set({}); });
+  keptOf(e).target = id, keptOf(e).toward = o.toward;
+  e.tree.afterwards(e, [&e, to = o.to, id, jumps = o.toward == Top] {
+    to.set({});
+    if (Element* const part = jumps ? below(e, id) : nullptr) e.tree.input().goOnAt(*part);
+  });
   arrangeAgain(e);
   e.tree.layoutChanged(e.tree.root());
 }

@@ -229,6 +229,23 @@ TEST(Focus, WhoTypesGoesOnInTheOtherArrangement) {
   EXPECT_TRUE(page.find("Search").focused);
 }
 
+TEST(Focus, GoesOnInThePartOfAPageThatWasJumpedTo) {
+  Prop<std::string> to;
+  const auto part = [](const char* name, const char* button) {
+    return VStack({Text(name).heading(), If(*button, [&] { return Button(button, [] {}); }),
+                   Filled({}, Clear).frame(10, 900)})
+        .id(name);
+  };
+  Probe page(
+      VStack({Button("To details", [&] { to = "Details"; }), Button("To about", [&] { to = "About"; }),
+              Scroll(Axis::vertical, VStack({part("Overview", "Read"), part("About", ""), part("Details", "Edit")}),
+                     {.to = to.bind(), .toward = Top})}));
+  EXPECT_EQ(focused(page.key("Tab").key("Return").key("Tab")), "Edit");
+  page.key("Shift+Tab").key("Shift+Tab");
+  EXPECT_EQ(focused(page), "To about");
+  EXPECT_EQ(focused(page.key("Return").key("Tab")), "Edit") << "after a part without buttons";
+}
+
 TEST(Focus, StaysOnTheButtonOfThatNameInTheOtherArrangement) {
   const auto tools = [](double width) {
     return HStack({Button(Icon("plus"), [] {}).label("Import"), Button(Icon("command"), [] {}).label("Commands")})
