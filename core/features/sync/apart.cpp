@@ -92,6 +92,9 @@ std::vector<cache::Owed> sent_words(const service::Account& account, std::span<c
 }
 
 SaidApart::SaidApart(const service::Account& account) : account_(account) {
+  // What a pull that broke off has found lost is still owed, and stays beside what this one finds.
+  for (const OwedKind kind : {OwedKind::lost_text, OwedKind::lost_read})
+    if (!all_owed(*account.cache, kind).empty()) since_ = ' ' + core::Id::random().text();
   for (const cache::Owed& one : all_owed(*account.cache, OwedKind::sent_word)) {
     json::Error is_back;
     if (SyncOp op; json::decode(one.details, op, is_back)) keep(std::move(op));
@@ -99,7 +102,7 @@ SaidApart::SaidApart(const service::Account& account) : account_(account) {
 }
 
 void SaidApart::keep(SyncOp own) {
-  const auto [known, is_first] = unseen_.try_emplace(name_of(account_, own), own);
+  const auto [known, is_first] = unseen_.try_emplace(name_of(account_, own), Own{own, {}, since_});
   if (!is_first && is_newer(own, known->second.newest)) known->second.newest = std::move(own);
 }
 
@@ -136,7 +139,7 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, newest);
       const SyncOp& lost = is_own ? newest : op;
-      const std::string about = name + (is_own ? " own" : "") + since;
+      const std::string about = name + (is_own ? " own " + newest.op_id.text() : since);
       all.push_back(is_note(op) ? owed(OwedKind::lost_text, about, text_of(lost))
                                 : owed(OwedKind::lost_read, about, json::encode(lost)));
     }

@@ -131,11 +131,13 @@ void pull(SyncPass& pass) {
         return read(from, least, stop);
       });
 
-    auto owed = owed_after_page(cache, page->ops, is_first);
-    std::ranges::move(apart.see(page->ops), std::back_inserter(owed));
-    const cache::Applied applied = cache.apply_remote(page->ops, page->next_cursor, owed);
-    pass.result.pulled += applied.applied;
-    pass.result.rejected += applied.malformed;
+    pass.edit([&] {  // a note that was stored in between would take the place of one that comes in
+      auto owed = owed_after_page(cache, page->ops, is_first);
+      std::ranges::move(apart.see(page->ops), std::back_inserter(owed));
+      const cache::Applied applied = cache.apply_remote(page->ops, page->next_cursor, owed);
+      pass.result.pulled += applied.applied;
+      pass.result.rejected += applied.malformed;
+    });
     pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
     page = page->has_more ? next.wait(pass.stop) : nullptr;
   }

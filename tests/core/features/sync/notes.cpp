@@ -6,6 +6,7 @@
 
 using support::Computer;
 using support::SyncService;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -43,6 +44,14 @@ struct Notes : testing::Test {
       SyncService::refuse(visit, 410, "cursor-expired", "invalid_input");
       return refused = true;
     });
+  }
+  // After the first page that comes in.
+  static void break_off(Computer& computer) {
+    std::stop_source stop;
+    const auto report = [&](model::Progress step) {
+      if (step.phase == model::Progress::Phase::pulling) stop.request_stop();
+    };
+    EXPECT_THROW(computer.sync.pass(report, stop.get_token()), core::Cancelled);
   }
   // Until no computer has anything new.
   void sync() {
@@ -87,13 +96,67 @@ TEST_F(Notes, WrittenApartAreKeptAlsoWhenThePullBreaksOff) {
   desk.pass();
   write(train, "Compare chapter 3");
   service.page_size = 2;
-  std::stop_source stop;
-  const auto report = [&](model::Progress step) {
-    if (step.phase == model::Progress::Phase::pulling) stop.request_stop();
-  };
-  EXPECT_THROW(train.sync.pass(report, stop.get_token()), core::Cancelled);
+  break_off(train);
   sync();
   for (Computer* computer : {&desk, &train}) EXPECT_EQ(on(*computer), "Compare chapter 3\n\nAsk Ann or Bob");
+}
+
+// The note is stored while another one, which isn't shown yet, comes in.
+TEST_F(Notes, WrittenWhileAnotherComesInAreKept) {
+  write(desk, "");
+  sync();
+  write(desk, "Ask Ann");
+  desk.pass();
+  train.clock.advance(std::chrono::minutes(2));
+  core::Work<void> edit;
+  service.follow([&, has_begun = false](support::Visit& visit, const auto&) mutable {
+    if (visit.method == "GET" && !std::exchange(has_begun, true))
+      edit = train.edits.start([&, before = train.cache().cursor()](const core::Stop& stop) {
+        const std::string shown = on(train);
+        for (int i = 0; i < 50 && train.cache().cursor() == before; ++i) core::SystemClock().sleep(2ms, stop);
+        train.cache().record(
+            {core::sync::set_field("shelved_work", work, "private_note", shown + "Compare chapter 3")});
+      });
+    return false;
+  });
+  train.pass();
+  edit.wait({});
+  service.follow({});
+  sync();
+  for (Computer* computer : {&desk, &train}) EXPECT_EQ(on(*computer), "Compare chapter 3\n\nAsk Ann");
+}
+
+// The desk's clock is ahead, so that each of its texts takes the place of one from the train.
+TEST_F(Notes, WrittenApartAreKeptThoughOneMoreIsWrittenAfterThePullBrokeOff) {
+  desk.clock.advance(std::chrono::minutes(9));
+  write(train, "Compare chapter 3");
+  write(desk, "Ask Ann");
+  write(desk, "Ask Ann or Bob");
+  desk.pass();
+  service.page_size = 1;
+  break_off(train);
+  write(train, "Ask Ann today");
+  sync();
+  for (Computer* computer : {&desk, &train})
+    for (const char* const text : {"Ask Ann or Bob", "Compare chapter 3", "Ask Ann today"})
+      EXPECT_TRUE(on(*computer).contains(text)) << on(*computer);
+}
+
+TEST_F(Notes, WrittenApartAreKeptThoughThePullBreaksOffTwice) {
+  write(desk, "Ask Ann");
+  desk.pass();
+  write(train, "Compare chapter 3");
+  service.page_size = 1;
+  break_off(train);
+  desk.pass();
+  write(desk, "Compare chapter 4");
+  desk.pass();
+  write(train, "Lent to Bob");
+  break_off(train);
+  sync();
+  for (Computer* computer : {&desk, &train})
+    for (const char* const text : {"Ask Ann", "Compare chapter 4", "Lent to Bob"})
+      EXPECT_TRUE(on(*computer).contains(text)) << on(*computer);
 }
 
 TEST_F(Notes, WrittenApartAreKeptThoughBothGoOnBeforeTheOneHearsOfTheOther) {
@@ -145,11 +208,7 @@ TEST_F(Notes, OldTextsStayAwayWhereTheLogIsReadAnewAndThatBreaksOff) {
     write(phone, "Compare chapter 3");
     service.page_size = 1;
     refuse_cursor();
-    std::stop_source stop;
-    const auto report = [&](model::Progress step) {
-      if (step.phase == model::Progress::Phase::pulling) stop.request_stop();
-    };
-    EXPECT_THROW(phone.sync.pass(report, stop.get_token()), core::Cancelled);
+    break_off(phone);
     phone.pass();
     EXPECT_EQ(on(phone), "Compare chapter 3");
   }
