@@ -17,23 +17,22 @@ using json::Value;
 constexpr int highlights_of_book = 4;
 constexpr std::size_t page_size = 500;
 
-// What the service has to say, in pages.
+// What the service has to say: in pages, and at once.
 class Log {
  public:
   explicit Log(int books) {
     for (int i = 0; i < books; ++i) add_book();
+    end_page(true);
+    all_.cursor = std::to_string(pages_.size());
     end_page(false);
+    snapshot_ = json::encode(std::exchange(all_, {}));
   }
   const std::string& page(std::string_view query) const {
     const auto cursor = query.find("cursor=");
     return pages_[cursor == query.npos ? 0 : std::strtoul(query.data() + cursor + 7, nullptr, 10)];
   }
   const std::vector<std::string>& pages() const { return pages_; }
-  std::string all() const {  // as long as a snapshot of the same library, and as easily packed
-    std::string text;
-    for (const std::string& page : pages_) text += page;
-    return text;
-  }
+  const std::string& snapshot() const { return snapshot_; }
 
  private:
   void add_book() {
@@ -62,8 +61,17 @@ class Log {
   void push(model::SyncOp op) {
     op.op_id = Id::random();
     op.hlc = model::Hlc{1'600'000'000'000 + ++count_, 0, "api"}.text();
+    add_to_snapshot(op);
     page_.ops.push_back(std::move(op));
     if (page_.ops.size() == page_size) end_page(true);
+  }
+  void add_to_snapshot(const model::SyncOp& op) {  // all of an entity comes in a row
+    if (op.kind == model::OpKind::create) all_.entities.push_back({op.entity, op.entity_id, {.created = true}});
+    const auto set = [&](const std::string& field, const Value& value) {
+      all_.entities.back().state.fields[field] = {value, model::Hlc::parse(op.hlc).value(), op.op_id};
+    };
+    if (op.field) return set(*op.field, op.value);
+    for (const auto& [field, value] : *op.value.object()) set(field, value);
   }
   void end_page(bool has_more) {
     page_.next_cursor = std::to_string(pages_.size() + 1);
@@ -80,7 +88,9 @@ class Log {
   std::mt19937 random_{1};
   std::uint64_t count_ = 0;
   model::SyncPage page_;
+  model::Snapshot all_;
   std::vector<std::string> pages_;
+  std::string snapshot_;
 };
 
 struct Times {
@@ -89,9 +99,8 @@ struct Times {
 };
 
 Times sync(const Log& log, std::size_t books, bool is_slow) {
-  const std::string snapshot = log.all();
   support::ScriptedServer server([&](support::Visit& visit) {
-    if (visit.path == "/v1/sync/snapshot") return visit.answer(200, snapshot);
+    if (visit.path == "/v1/sync/snapshot") return visit.answer(200, log.snapshot());
     visit.path == "/v1/sync/ops" ? visit.answer(200, log.page(visit.query)) : visit.answer(404);
   });
   bench::SlowLine line(*net::Url::parse(server.url())->port);

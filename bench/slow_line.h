@@ -97,7 +97,7 @@ class SlowLine {
         if (piece.bytes.empty()) break;
         for (std::size_t sent = 0; sent < piece.bytes.size();) {
           const ssize_t count = ::send(to, piece.bytes.data() + sent, piece.bytes.size() - sent, MSG_NOSIGNAL);
-          if (count <= 0) break;
+          if (count <= 0) return void(::shutdown(from, SHUT_RDWR));  // nobody wants the rest
           sent += static_cast<std::size_t>(count);
         }
       }

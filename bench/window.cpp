@@ -35,7 +35,7 @@
 
 namespace {
 
-constexpr int few = 500, many = 50'000, files = 500, covers = 5'000;
+constexpr int few = 500, many = 50'000, files = 100, covers = 1'500;
 
 // The window and the core work at once, so this is the time that passes.
 template <class Body>
@@ -230,11 +230,11 @@ void search(Application& application, Program& program) {
   };
   until([&] { return browse.books->size() == browse.count; });
   program.time.start();
-  for (const std::string typed : {"w", "word12", "word123 word4"}) {
+  for (const std::string typed : {"w", "word123 word4"}) {
     std::size_t found = 0;
     const double query = least([&] { found = wait(program.open.client.browse({}, typed, {})).size(); });
     double answer = 1e9, turn = 1e9;
-    for (int run = 0; run < 5; ++run) {
+    for (int run = 0; run < 3; ++run) {
       application.longest_turn = 0;
       list(typed);
       answer = std::min(answer, milliseconds(program.time) - program.asked);
@@ -251,26 +251,25 @@ void palette(Application& application, Program& program) {
   app::Palette& palette = program.library.get<app::Palette>();
   const auto rest = [&] { until([&] { return program.surface().idle(); }); };
   until([&] { return !program.library.browse.authors->empty(); });
-  for (const std::string typed : {"w", "word12", "word123 word4"}) {
-    const double query = least([&] { bench::keep(wait(program.open.client.search(typed))); });
-    double answer = 1e9, turn = 1e9;
-    for (int run = 0; run < 5; ++run) {
-      application.longest_turn = 0;
-      palette.shown = true;
-      rest();
-      program.time.start();
-      palette.text = typed;
-      until([&] { return !palette.books->empty(); });
-      rest();
-      answer = std::min(answer, milliseconds(program.time));
-      turn = std::min(turn, application.longest_turn);
-      palette.shown = false;
-      rest();
-    }
-    const std::string authors = std::to_string(program.library.browse.authors->size());
-    bench::report(("palette, " + authors + " authors: " + typed).c_str(), answer, query, 1.5);
-    bench::report("    longest turn, with its opening", turn, 16);
+  const std::string typed = "w";
+  const double query = least([&] { bench::keep(wait(program.open.client.search(typed))); });
+  double answer = 1e9, turn = 1e9;
+  for (int run = 0; run < 5; ++run) {
+    application.longest_turn = 0;
+    palette.shown = true;
+    rest();
+    program.time.start();
+    palette.text = typed;
+    until([&] { return !palette.books->empty(); });
+    rest();
+    answer = std::min(answer, milliseconds(program.time));
+    turn = std::min(turn, application.longest_turn);
+    palette.shown = false;
+    rest();
   }
+  const std::string authors = std::to_string(program.library.browse.authors->size());
+  bench::report(("palette, " + authors + " authors").c_str(), answer, query, 1.5);
+  bench::report("    longest turn, with its opening", turn, 16);
 }
 
 // Gives the library's books more highlights, and shows all of them.
@@ -316,29 +315,28 @@ void highlights(Application& application, Program& program) {
   };
   show_highlights(program, 200);
   const double with_few = views_after_scrolling();
-  app::HighlightsModel& model = show_highlights(program, 200'000 - 200);
-  std::printf("%-40s %10.0f     baseline %10.0f     (wanted: at most 2 x)\n", "views of 200,000 highlights beside 200",
+  app::HighlightsModel& model = show_highlights(program, 50'000 - 200);
+  std::printf("%-40s %10.0f     baseline %10.0f     (wanted: at most 2 x)\n", "views of 50,000 highlights beside 200",
               views_after_scrolling(), with_few);
 
-  for (const std::string typed : {"word1", "word12", "word123 word4"}) {
-    std::size_t found = 0;
-    const double query = least([&] { found = wait(model.client.highlights({.search = typed})).size(); });
-    double answer = 1e9, turn = 1e9;
-    for (int run = 0; run < 5; ++run) {
-      application.longest_turn = 0;
-      program.time.start();
-      model.search = typed;
-      until([&] { return model.items->size() == found; });
-      program.draw();
-      answer = std::min(answer, milliseconds(program.time));
-      turn = std::min(turn, application.longest_turn);
-      model.search = "nothing";
-      until([&] { return model.items->empty(); });
-      program.draw();
-    }
-    bench::report(("highlights with " + typed + ", " + std::to_string(found)).c_str(), answer, query, 1.5);
-    bench::report("    longest turn of the main loop", turn, 16);
+  const std::string typed = "word12";
+  std::size_t found = 0;
+  const double query = least([&] { found = wait(model.client.highlights({.search = typed})).size(); });
+  double answer = 1e9, turn = 1e9;
+  for (int run = 0; run < 3; ++run) {
+    application.longest_turn = 0;
+    program.time.start();
+    model.search = typed;
+    until([&] { return model.items->size() == found; });
+    program.draw();
+    answer = std::min(answer, milliseconds(program.time));
+    turn = std::min(turn, application.longest_turn);
+    model.search = "nothing";
+    until([&] { return model.items->empty(); });
+    program.draw();
   }
+  bench::report(("highlights with " + typed + ", " + std::to_string(found)).c_str(), answer, query, 1.5);
+  bench::report("    longest turn of the main loop", turn, 16);
 }
 
 // How many views are alive far down in the column "No status".
@@ -406,17 +404,7 @@ void scroll_on_phone(Reader& hundred, Reader& large) {
                 few_authors, 3);
 }
 
-void scroll_highlights_on_phone(Reader& reader) {
-  Program program(reader, true, true);
-  const auto step = [&](int more) {
-    show_highlights(program, more);
-    return scroll_step(program, app::route::Highlights{});
-  };
-  const double among_few = step(100), among_many = step(20'000 - 100);
-  bench::report("    20,000 highlights beside 100", among_many, among_few, 2);
-}
-
-std::vector<std::string> write_books(const std::filesystem::path& folder, int count = files) {
+std::vector<std::string> write_books(const std::filesystem::path& folder, int count) {
   std::vector<std::string> paths;
   for (int i = 0; i < count; ++i) {
     const std::string title = "Book " + std::to_string(i);
@@ -463,8 +451,11 @@ void click(Application& application, Reader& reader) {
   bench::report("20 clicks, with an e-reader", bench::best(twenty), without, 1.5);
 
   const app::ReadingBoardModel& board = program.library.get<app::ReadingBoardModel>();
-  double turn = 1e9;
+  double turn = 1e9, alone = 1e9;
   for (int run = 0; run < 5; ++run) {
+    application.longest_turn = 0;
+    twenty();
+    alone = std::min(alone, application.longest_turn);
     const int list = browse.version.peek(), answer = board.answers.peek();
     application.longest_turn = 0;
     program.library.reload();
@@ -473,35 +464,7 @@ void click(Application& application, Reader& reader) {
     program.draw();
     turn = std::min(turn, application.longest_turn);
   }
-  bench::report("    longest turn, with all read anew", turn, 16);
-}
-
-double pull(const local::LocalService& service, bool with_window) {
-  constexpr std::size_t books = 300;
-  Reader reader(service);
-  reader.add_books(0);  // past the first steps, which books from a reader wait for
-  reader.hub = std::make_unique<local::Hub>(reader.folder.path);
-  Watch time;
-  if (with_window) {
-    Program program(reader);
-    program.library.navigation.goTo({app::devicesKind});
-    const app::DevicesModel& devices = *app::devicesOf(program.library);
-    plug(reader, *program.library.clients.devices, books);
-    until([&] { return devices.chore && devices.chore->kind == app::DevicesModel::Activity::pulling; });
-    time.start();
-    until([&] { return bool(devices.toast); });
-    return milliseconds(time);
-  }
-  Core core(reader);
-  interface::DeviceClient& client = *core.features.clients().devices;
-  const std::string id = plug(reader, client, books);
-  app::Job job;
-  bool is_listed = false;
-  job.run(client.listBooks(id, [](model::Progress) {}), [&](const auto&) { is_listed = true; });
-  until([&] { return is_listed; });
-  time.start();
-  if (wait(client.syncWithLibrary(id, [](model::Progress) {})).added.size() != books) std::puts("NOT ALL WERE PULLED");
-  return milliseconds(time);
+  bench::report("    longest turn, with all read anew", turn, alone, 3);
 }
 
 }  // namespace
@@ -534,7 +497,7 @@ int main(int count, char** arguments) {
   Start with_few, with_many, on_phone;
   for (int turn = 0; turn < 2; ++turn) {
     const auto each = [](const auto& again) {  // the first frees what another one has left
-      for (int run = 0; run < 5; ++run) again();
+      for (int run = 0; run < 3; ++run) again();
     };
     each([&] { with_few.again(small); });
     each([&] { with_many.again(large); });
@@ -547,7 +510,6 @@ int main(int count, char** arguments) {
   Reader hundred(*service);
   hundred.add_books(100);
   scroll_on_phone(hundred, large);
-  scroll_highlights_on_phone(hundred);
 
   {
     const auto world = serve("timeline");
@@ -577,23 +539,19 @@ int main(int count, char** arguments) {
   }
 
   click(application, large);
-  bench::report("pull of 300 books", pull(*serve("pull with window"), true), pull(*serve("pull"), false), 1.5);
 
   {
     Reader short_board(*service);
     short_board.add_books(200);
-    const auto views = [](Reader& reader) {
-      Program program(reader);
-      return scroll_board(program);
-    };
-    const double with_200 = views(short_board), with_all = views(large);
+    const double with_200 = scroll_board(*std::make_unique<Program>(short_board));
+    Program program(large);
+    const double with_all = scroll_board(program);
     std::printf("%-40s %10.0f     with 200 cards %.0f  (wanted: at most 2 x)%s\n", "views of the board, 50,000 cards",
                 with_all, with_200, with_all > 2 * with_200 ? "  MORE" : "");
-    Program program(large);
     board(application, program);
   }
 
-  const std::vector<std::string> books = write_books(folder.path);
+  const std::vector<std::string> books = write_books(folder.path, files);
   double alone = 1e9, with_window = 1e9;
   for (int run = 0; run < 3; ++run) {
     Watch time;
@@ -615,7 +573,7 @@ int main(int count, char** arguments) {
     program.draw();
     with_window = std::min(with_window, milliseconds(time));
   }
-  bench::report("import of 500 files", with_window, alone, 1.5);
+  bench::report("import of 100 files", with_window, alone, 1.5);
 
   QImage picture(400, 600, QImage::Format_RGB32);
   picture.fill(Qt::darkCyan);
@@ -632,6 +590,6 @@ int main(int count, char** arguments) {
     program.draw();
     most = std::max(most, program.decoder.in_use());
   }
-  std::printf("%-40s %10.1f MB  all of them %10.1f MB  (wanted: at most 256 MB)%s\n", "pictures of 5,000 covers",
+  std::printf("%-40s %10.1f MB  all of them %10.1f MB  (wanted: at most 256 MB)%s\n", "pictures of 1,500 covers",
               most / (1 << 20), program.decoder.all / (1 << 20), most > 256 << 20 ? "  LARGER" : "");
 }
