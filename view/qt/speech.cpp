@@ -284,6 +284,7 @@ class InFront final : public QObject {
   bool eventFilter(QObject* object, QEvent* e) override {
     const bool comes = e->type() == QEvent::FocusIn, goes = e->type() == QEvent::FocusOut;
     if (!(comes || goes) || !object->isWindowType() || static_cast<QWindow*>(object)->type() == Qt::Popup) return false;
+    if (object->inherits("QQuickWindow")) return false;  // a web page's own, which nobody sees
     if (goes && static_cast<QFocusEvent*>(e)->reason() == Qt::PopupFocusReason) return true;
     return std::exchange(front_, comes ? object : nullptr) == object && comes;
   }
