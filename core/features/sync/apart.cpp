@@ -92,9 +92,8 @@ std::vector<cache::Owed> sent_words(const service::Account& account, std::span<c
 }
 
 SaidApart::SaidApart(const service::Account& account) : account_(account) {
-  // What a pull that broke off has found lost is still owed, and stays beside what this one finds.
-  for (const OwedKind kind : {OwedKind::lost_text, OwedKind::lost_read})
-    if (!all_owed(*account.cache, kind).empty()) since_ = ' ' + core::Id::random().text();
+  // A text that a pull which broke off has found lost is still owed, and stays beside what this one finds.
+  if (!all_owed(*account.cache, OwedKind::lost_text).empty()) since_ = ' ' + core::Id::random().text();
   for (const cache::Owed& one : all_owed(*account.cache, OwedKind::sent_word)) {
     json::Error is_back;
     if (SyncOp op; json::decode(one.details, op, is_back)) keep(std::move(op));
@@ -102,7 +101,7 @@ SaidApart::SaidApart(const service::Account& account) : account_(account) {
 }
 
 void SaidApart::keep(SyncOp own) {
-  const auto [known, is_first] = unseen_.try_emplace(name_of(account_, own), Own{own, {}, since_});
+  const auto [known, is_first] = unseen_.try_emplace(name_of(account_, own), Own{own, {}, is_note(own) ? since_ : ""});
   if (!is_first && is_newer(own, known->second.newest)) known->second.newest = std::move(own);
 }
 
@@ -139,7 +138,8 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, newest);
       const SyncOp& lost = is_own ? newest : op;
-      const std::string about = name + (is_own ? " own " + newest.op_id.text() : since);
+      std::string about = name + (is_own ? " own" : "") + since;
+      if (is_own && is_note(op)) about += ' ' + lost.op_id.text();
       all.push_back(is_note(op) ? owed(OwedKind::lost_text, about, text_of(lost))
                                 : owed(OwedKind::lost_read, about, json::encode(lost)));
     }

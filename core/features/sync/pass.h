@@ -66,7 +66,7 @@ class SaidApart {
 
   const service::Account& account_;
   std::map<std::string, Own> unseen_;    // by others, of each field
-  std::string since_;                    // for each of them at first
+  std::string since_;                    // for each note at first
   std::vector<std::string> of_matched_;  // names of fields, which the last page may have changed
 };
 // Beside what stands there.
