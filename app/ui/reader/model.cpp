@@ -493,8 +493,7 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
 void ReaderModel::takeUp(const model::ReaderMark& stored) {
   if (!editing.peek() || editing.peek()->highlight_id != stored.highlight_id) return;
   const std::string written = stored.note.value_or("");
-  if (stored.note != editing.peek()->note && !(hasNewNote() && sent_.contains(stored.note)))
-    note = hasNewNote() ? model::joined_notes(note, written) : written;
+  if (known_.insert(stored.note).second) note = hasNewNote() ? model::joined_notes(note, written) : written;
   editing = stored;
 }
 
@@ -528,7 +527,7 @@ void ReaderModel::editHighlight(const core::Id& highlight) {
 void ReaderModel::edit(const model::ReaderMark& mark, bool withNote) {
   if (editing.peek()) return;  // with what was typed there
   editingNote = withNote;
-  sent_.clear();
+  known_ = {mark.note};
   note = mark.note.value_or("");
   editing = mark;
 }
@@ -584,7 +583,7 @@ void ReaderModel::storeNote(Action stored) {
   }
   std::optional<std::string> typed(core::trim(note.peek()));
   if (typed->empty()) typed.reset();
-  sent_.insert(typed);
+  known_.insert(typed);
   storing = storing.peek() + 1;
   job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
     storing = storing.peek() - 1;

@@ -137,8 +137,9 @@ class ReaderModel {
   Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
   Prop<std::string> highlightError{};                // empty: none
   Prop<bool> barFocused{false};                      // the bar beside it has the keys
-  // Makes a highlight of what is selected. Set by the page view, as the next one.
+  // Makes a highlight of what is selected. Set by the page view, as the next ones.
   std::function<void(std::optional<std::string> colour, bool withNote)> selectionAction{};
+  std::function<bool()> isSelected{};  // something, also where no bar stands beside it
   // Selects the next sentence, or the one before: alone, or as more or less of what is selected.
   std::function<void(bool forward, bool isPart)> choose{};
   void chose(std::string words);  // the last of them, which is read out once the key rests
@@ -192,7 +193,8 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
-  std::set<std::optional<std::string>> sent_;  // notes of the one in the editor, also on their way
+  std::set<std::optional<std::string>>
+      known_;  // to the editor, of its highlight; an answer may bring an older one late
   Timer saving_, offering_, typing_, calling_, saying_;
   const Action unlisten_;
   Job opening_;

@@ -781,8 +781,13 @@ TEST_F(Reader, ANoteJoinsWhatWasWrittenElsewhereThoughNobodyHasToldOfIt) {
   reader->note = "Where they meet";
   reader->storeNote();  // the one before is still on its way
   loop.run_steps();
-  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they meet");
-  fakes.library.highlights.at(0).note = "By the sea";
+  std::optional<std::string>& stored = fakes.library.highlights.at(0).note;
+  EXPECT_EQ(stored, "Where they meet");
+  stored = "Where they met";  // as an answer tells that was asked for before
+  reader->marks(0, "the salt road", [](const auto&) {});
+  loop.run_steps();
+  EXPECT_EQ(*reader->note, "Where they meet");
+  stored = "By the sea";
   reader->note = "Where they met again";
   reader->endEditing();
   loop.run_steps();
