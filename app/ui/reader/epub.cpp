@@ -60,13 +60,14 @@ class Epub : public std::enable_shared_from_this<Epub> {
       const auto document = message["document"].natural();
       if (document == document_)
         heard(message);
-      else if (document && document == passed_ && says(message, "type", "edge"))
+      else if (document && document == passed_ && says(message, "type", "edge") && !message["chooses"].boolean())
         turn(says(message, "dir", "next"));
     };
     this->page->onLoaded = [this](bool ok) { loaded(ok); };
     model_->selectionAction = [this](std::optional<std::string> colour, bool withNote) {
       highlight(std::move(colour), withNote);
     };
+    model_->isSelected = [this] { return isSelected(); };
     model_->choose = [this](bool forward, bool isPart) { choose(forward, isPart); };
     // Not by the view, which would see only the last of several in one turn.
     model_->navigation.react([this] { follow(); });
@@ -76,6 +77,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   ~Epub() {
     model_->navigation.react({});
     model_->selectionAction = {};
+    model_->isSelected = {};
     model_->choose = {};
     page->onMessage = {};
     page->onLoaded = {};
@@ -121,8 +123,9 @@ class Epub : public std::enable_shared_from_this<Epub> {
   bool isLoading() const { return phase.peek() == Phase::loading || phase.peek() == Phase::layingOut; }
   bool isBusy() const { return isLoading() || is_choosing_; }
 
-  bool isSelected() const { return model_->selectionBox.peek().has_value(); }
+  bool isSelected() const { return is_choosing_ || model_->selectionBox.peek(); }
   void dropSelection() {
+    is_choosing_ = false;
     model_->selectionBox = std::nullopt;
     page->run("qvl.clearSelection()");
   }
@@ -313,7 +316,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   void choose(bool forward, bool isPart) {
     const auto text = [](bool is) { return is ? "true" : "false"; };
-    if (phase.peek() != Phase::shown) return;
+    if (phase.peek() != Phase::shown) return void(chooses_ = forward);
     is_choosing_ = true;
     page->run(std::string("qvl.choose(") + text(forward) + ", " + text(isPart) + ")");
   }

@@ -35,6 +35,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     model_->selectionAction = [this](const std::optional<std::string>& colour, bool withNote) {
       highlight(colour, withNote);
     };
+    model_->isSelected = [this] { return selected.peek() != TextSpan(); };
     model_->choose = [this](bool forward, bool isPart) { choose(forward, isPart); };
     selected.react([this] { model_->selectionBox = std::nullopt; });  // only what is chosen by keys has a bar
     // Not by the view, which would see only the last of several in one turn.
@@ -43,6 +44,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   ~Pdf() {
     model_->navigation.react({});
     model_->selectionAction = {};
+    model_->isSelected = {};
     model_->choose = {};
   }
   Pdf(const Pdf&) = delete;

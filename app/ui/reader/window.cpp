@@ -79,8 +79,7 @@ static View sorry(ReaderModel& model) {
 // Sentence by sentence. With nothing selected, only Shift+Down does.
 static bool choosesPassage(ReaderModel& model, const KeyPress& key) {
   const bool forward = key.key == "Down", isPart = key.modifiers & Shift;
-  if (!model.choose || !(forward || key.key == "Up") || !(model.selectionBox.peek() || (forward && isPart)))
-    return false;
+  if (!model.choose || !(forward || key.key == "Up") || !(model.isSelected() || (forward && isPart))) return false;
   model.choose(forward, isPart);
   return true;
 }

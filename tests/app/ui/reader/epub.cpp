@@ -254,6 +254,9 @@ TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
   page->commands.clear();
   view->tree().input().key({.key = "Down", .modifiers = Shift, .repeated = true});
   EXPECT_EQ(last(), "") << "it would go on when it is let go";
+  EXPECT_EQ(press("Down"), "qvl.choose(true, false)") << "the page has not answered yet";
+  EXPECT_EQ(press("Escape"), "qvl.clearSelection()");
+  EXPECT_FALSE(*model->isClosed);
   page->post({{"type", "chosen"}, {"words", "Come!"}});
   page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
   settle();
@@ -271,13 +274,19 @@ TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
 
 TEST_F(Epub, APassageIsChosenOnInTheNextChapter) {
   computer.desktop.reads = true;
-  shown();
+  open();
+  model->choose(true, true);
+  page->end(true);
+  settle();
+  EXPECT_TRUE(std::ranges::count(page->commands, "qvl.choose(true, false)")) << "asked for before it was there";
+  page->commands.clear();
   computer.desktop.asked.clear();
-  page->post({{"type", "edge"}, {"dir", "next"}, {"chooses", true}});
+  for (int i = 0; i < 2; ++i) page->post({{"type", "edge"}, {"dir", "next"}, {"chooses", true}});
   settle();
   ASSERT_EQ(page->path, "chapter2.xhtml");
   page->end(true);
   settle();
+  EXPECT_FALSE(std::ranges::count(page->commands, "qvl.next()")) << "a key too many turns no page";
   EXPECT_TRUE(std::ranges::count(page->commands, "qvl.choose(true, false)"));
   for (const char* words : {"Go!", "Come!"}) page->post({{"type", "chosen"}, {"words", words}});
   settle();

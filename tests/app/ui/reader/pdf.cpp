@@ -247,6 +247,8 @@ TEST_F(PdfScreen, PassagesAreChosenAndMarkedByKeysAlone) {
   window.key("Escape");
   EXPECT_FALSE(window.has("reader-selection-bar"));
   EXPECT_FALSE(model->isClosed);
+  drag(at(10, 15), at(25, 15));
+  EXPECT_EQ(press("Down"), "Go.") << "on from what the mouse has selected";
 }
 
 TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
