@@ -54,14 +54,14 @@ static View selectionBar(const std::shared_ptr<ReaderModel>& model, bool inWords
 View SelectionBar::body() const {
   std::optional<Rect> box = model->selectionBox;
   if (box) box = Rect{box->x * scale, box->y * scale, box->w * scale, box->h * scale};
-  const double words = 340 * textScale;  // room that the bar needs with them
+  const double words = room.w * textScale;
   const View bar = Geometry([model = model, box, words](Size area) -> View {
     if (!box) return {};
     const bool inWords = area.w >= words;
-    const double above = 26, leastAbove = 56, halfHeight = 22, halfWidth = inWords ? words / 2 : 150;
+    const double above = 26, halfHeight = 22, halfWidth = inWords ? words / 2 : 150;
     const double shadow = 14;   // which takes the mouse from the page, too
     const double covered = 40;  // of the page, by the slider; lines of vertical text reach down there
-    const double wanted = box->y > leastAbove ? box->y - above : box->y + box->h + above;
+    const double wanted = box->y > room.h ? box->y - above : box->y + box->h + above;
     const double y = std::min(std::max(wanted, halfHeight), area.h - covered - halfHeight);
     const double x = std::clamp(box->x + box->w / 2, halfWidth, std::max(halfWidth, area.w - halfWidth));
     return selectionBar(model, inWords)

@@ -441,11 +441,13 @@ View PdfPageView::body() const {
                                                 (area.h - 2 * margin) / std::min(points.h, longest));
            if (scale <= 0) return {};
            const Rect& chosen = now->chosen;
+           const Size bar = SelectionBar::room;
+           const double wide = std::max(chosen.w * scale, bar.w);
            const View sentence = Filled(rectangle(), Clear)
-                                     .frame(chosen.w * scale, chosen.h * scale)
+                                     .frame(wide, chosen.h * scale + 2 * bar.h)
                                      .id(Pdf::passage)
-                                     .padding(Leading, chosen.x * scale)
-                                     .padding(Top, chosen.y * scale);
+                                     .padding(Leading, (chosen.x + chosen.w / 2) * scale - wide / 2)
+                                     .padding(Top, chosen.y * scale - bar.h);
            const View paper =
                View(Paper{now, scale}).overlay(sentence, TopLeading, false).overlay(SelectionBar{model, scale});
            const auto side = [&](double shown, double length) {

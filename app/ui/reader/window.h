@@ -60,7 +60,8 @@ struct ReaderContents {
 
 // marks.cpp
 View SelectionMenu(const std::shared_ptr<ReaderModel>&, Action copy);  // the context menu of selected text
-struct SelectionBar {  // beside the selected text; fills the area of its page
+struct SelectionBar {                   // beside the selected text; fills the area of its page
+  static constexpr Size room{340, 56};  // above the text, or below it
   std::shared_ptr<ReaderModel> model;
   double scale = 1;  // of the page
   View body() const;

@@ -299,6 +299,15 @@ TEST_F(PdfScreen, AnEnlargedPageIsDrawnAnewAndKeepsItsMiddle) {
   EXPECT_EQ(model->settings->fontScale, 1);  // of other books
 }
 
+TEST_F(PdfScreen, WhatCanBeDoneWithAPassageIsInSightOnAnEnlargedPage) {
+  pages->lines = {"Go. He ran. No"};
+  Probe& window = show();
+  for (const char* keys : {"Ctrl++", "Ctrl++", "Ctrl++", "Ctrl++", "Shift+Down", "Down", "Down"}) window.key(keys);
+  window.wait(std::chrono::seconds(1));  // the bar moves to the last one
+  EXPECT_GT(window.place("Highlight in yellow").x, 0);
+  EXPECT_LT(window.place("Note").right(), 600);
+}
+
 TEST_F(PdfScreen, AnEnlargedStripIsWideEnoughToRead) {
   pages->paper = {100, 5000};
   Probe& window = show();
