@@ -259,7 +259,8 @@ TextSpan PageText::wordAt(Point at) const {
   return {std::uint32_t(words->previous()), std::uint32_t(end)};
 }
 
-// Whether a line ends though the next word would have had room on it: a heading, an item, the last of a paragraph.
+// Whether a line ends though the next word would have had room on it, or stands far above the next one: a heading, an
+// item, the last of a paragraph.
 bool PageText::endsEarly(const Letter& last) const {
   const Letter* next = &last + 1;
   Rect word = next->box;
@@ -268,9 +269,11 @@ bool PageText::endsEarly(const Letter& last) const {
   const Line& line = lines_[last.line];
   const Rect& paragraph = paragraphs_[paragraphOf_[last.line]];
   const Range room = along(paragraph, line.isVertical), end = along(last.box, line.isVertical);
-  const double blank = across(line.box, line.isVertical).length() / 3;
-  return paragraph == line.box || along(word, lines_[next->line].isVertical).length() + blank <
-                                      (last.runsBack ? end.from - room.from : room.to - end.to);
+  const Range above = across(line.box, line.isVertical), below = across(lines_[next->line].box, line.isVertical);
+  const double gap = line.isVertical ? above.from - below.to : below.from - above.to, height = above.length();
+  return paragraph == line.box || gap > height ||
+         along(word, lines_[next->line].isVertical).length() + height / 3 <
+             (last.runsBack ? end.from - room.from : room.to - end.to);
 }
 
 std::vector<TextSpan> PageText::sentences() const {

@@ -150,6 +150,7 @@ TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
 
 TEST(PageText, SentencesGoOnOverLinesAndColumns) {
   PdfText page;
+  write(page, "Chapter 4", {100, -22}, {10, 0}, 9);
   write(page, "Of Salt", {100, 0}, {10, 0}, 9);
   write(page, "The sea was calm, and", {100, 30}, {10, 0}, 9);
   write(page, "the ship went on. \"Why?\"", {100, 42}, {10, 0}, 9);
@@ -161,8 +162,8 @@ TEST(PageText, SentencesGoOnOverLinesAndColumns) {
   std::vector<std::string> sentences;
   for (const TextSpan& each : text.sentences()) sentences.push_back(text.part(each));
   EXPECT_EQ(sentences,
-            (std::vector<std::string>{"Of Salt", "The sea was calm, and the ship went on.", "\"Why?\" asked Mr. Hill.",
-                                      "He was from London", "- Oil", "- Bread and beer"}));
+            (std::vector<std::string>{"Chapter 4", "Of Salt", "The sea was calm, and the ship went on.",
+                                      "\"Why?\" asked Mr. Hill.", "He was from London", "- Oil", "- Bread and beer"}));
 }
 
 }  // namespace
