@@ -6,10 +6,9 @@
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/phone_navigator.h"
 #include "app/ui/library/posts.h"
-#include "core/base/folded.h"
 #include "core/base/text.h"
-#include "core/base/words.h"
 #include "core/interface/shelves.h"
+#include "core/model/library/query.h"
 #include "core/model/library/texts.h"
 
 namespace app {
@@ -72,7 +71,7 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
                if (!works) library.account.presentError(works.error());
                Works found = works.value_or(Works());
                std::erase_if(found, [&typed = library.browse.query.peek()](const model::MyShelfWork& work) {
-                 return !core::has_words(work.title + " " + core::joined(work.authors), typed);
+                 return !model::query::finds(typed, work.title, work.authors);
                });
                shelfWorks = std::move(found);
                awaitsWorks = false;

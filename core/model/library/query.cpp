@@ -7,7 +7,9 @@
 #include <utility>
 
 #include "core/base/ascii.h"
+#include "core/base/folded.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 
 namespace model::query {
 namespace {
@@ -324,6 +326,39 @@ std::optional<Query> as_words(std::string_view text) try {
   }
   return is_ambiguous ? std::optional<Query>(std::move(all)) : std::nullopt;
 } catch (const Issue&) { return {}; }
+
+namespace {
+
+struct Known {
+  const std::string& title;
+  const std::vector<std::string>& authors;
+
+  bool has(std::string_view words) const { return core::has_words(title + " " + core::joined(authors), words); }
+
+  bool operator()(const Query& query) const { return std::visit(*this, static_cast<const Query::variant&>(query)); }
+  bool operator()(const And& all) const { return std::ranges::all_of(all.members, *this); }
+  bool operator()(const Or& any) const { return std::ranges::any_of(any.members, *this); }
+  bool operator()(const Not& negation) const { return !(*this)(negation.member.front()); }
+  bool operator()(const Text& term) const { return has(term.text); }
+  bool operator()(const Has& asked) const { return asked.field == HasField::author && !authors.empty(); }
+  bool operator()(const OnShelf&) const { return false; }
+  bool operator()(const Compare& compare) const {
+    const auto is_asked = [&](const std::string& name) {
+      const std::string own = core::folded(name), asked = core::folded(std::get<std::string>(compare.value));
+      return compare.op == Op::contains ? own.contains(asked) : compare.op == Op::equal && own == asked;
+    };
+    if (compare.field == Field::title) return is_asked(title);
+    return compare.field == Field::author && std::ranges::any_of(authors, is_asked);
+  }
+};
+
+}  // namespace
+
+bool finds(std::string_view typed, const std::string& title, const std::vector<std::string>& authors) {
+  const Known book{title, authors};
+  const auto query = parse(typed);
+  return book.has(typed) || (query && book(*query));
+}
 
 }  // namespace model::query
 

@@ -71,6 +71,9 @@ std::expected<Query, Issue> parse(std::string_view text);
 // for one with fields, quotes or "-", and where the query looks for the same.
 std::optional<Query> as_words(std::string_view text);
 
+// Whether what was typed, a query or only words, finds a book of which no more is known.
+bool finds(std::string_view typed, const std::string& title, const std::vector<std::string>& authors);
+
 }  // namespace model::query
 
 namespace model {

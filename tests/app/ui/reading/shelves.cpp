@@ -140,7 +140,7 @@ TEST_F(Shelves, AWorkWithoutACopyStandsBelowTheBooksInEitherLayout) {
   EXPECT_FALSE(window.has(tile));
   for (const auto layout : {Browse::Layout::grid, Browse::Layout::table}) {
     library.browse.layout = layout;
-    library.browse.query = "winter a";
+    library.browse.query = layout == Browse::Layout::grid ? "winter a" : "author:c -title:light";
     changed();
     EXPECT_TRUE(library.browse.books->empty());
     EXPECT_TRUE(window.has(tile)) << window.text();

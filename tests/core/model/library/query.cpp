@@ -106,3 +106,13 @@ TEST(BookQuery, ATitleNeedNotBeAQuery) {
        {"", "sea and wind", "sea or wind", "not tag:sea", "not by: \"Ann\"", "not -sea", "not \"sea"})
     EXPECT_FALSE(as_words(text)) << text;
 }
+
+TEST(BookQuery, FindsABookOfWhichOnlyTitleAndAuthorsAreKnown) {
+  for (const std::string_view typed :
+       {"", "casey", "emma's sea", "ender", "author:CASEY", "author=\"ann casey\"", "by:casey title:sea", "has:author",
+        "author:ross or author:nobody", "-title:wind", "sea -tag:epic", "\"the sea"})
+    EXPECT_TRUE(finds(typed, "Émma's Sea, or: The Sea of Ender", {"Ann Casey", "Bo Ross"})) << typed;
+  for (const std::string_view typed :
+       {"wind", "author:sea", "author=casey", "title:casey", "-author:casey", "has:file", "size>1", "casey tag:epic"})
+    EXPECT_FALSE(finds(typed, "Émma's Sea, or: The Sea of Ender", {"Ann Casey", "Bo Ross"})) << typed;
+}
