@@ -363,8 +363,10 @@ void Speech::update() {
     const QString name = heading->text(QAccessible::Name);
     if (surface.kind() == SurfaceKind::sheet && surface.accessibleName() != name)
       surface.setAccessibleName(name);  // each tells a change
-    // A page that comes up says its title, unless the keys have moved with it: to its row in the sidebar.
-    const std::pair now(heading->born, heading->said.label), before = std::exchange(title_, now);
+    // A page that comes up says its title, unless the keys have moved with it: to its row in the sidebar. A window that
+    // opens is called by its own name first, when it comes to the front.
+    const std::pair now(heading->born, heading->said.label),
+        before = surface.isActiveWindow() ? std::exchange(title_, now) : now;
     const bool says = untitled_ ? now != before : !moved && now.second != before.second;
     const bool is_said = std::ranges::count(announced_, now.second) ||  // it may be live
                          opens() || (before.second.empty() && surface.windowTitle().toStdString() == now.second);

@@ -51,7 +51,8 @@ const tour::Stops stops([](tour::Tour& tour) {
         .hear("appears Open “" + book + "”")
         .key("Return")
         .hear("appears " + book);
-  tour.key("Ctrl+Alt+I").menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
+  tour.key("Ctrl+Alt+I").menu("File", "Settings…").hear("window Settings").hear("appears Storage");
+  tour.window("Settings").wait_for("Storage used").listen("settings");
 
   tour.window("Quarrendel").select("Books").act("A Study in Scarlet", "Open Book").press("read-book");
   tour.window("A Study in Scarlet").wait_for("Position in book").key("Tab").hear("document web");
