@@ -285,17 +285,33 @@ void Input::described(Element& e) {
     tree_.afterwards(e, [this, &e, fresh, clicked] {
       if (!isThere(e)) return;
       if (const Element* const inner = receiver(e); clicked && (!inner || inner->kind() != Kind::field)) return;
-      Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
-      focus(list ? list : &e, -1, true);
-      bringIntoSight(e);
-      if (list) showLead(*list);
-      // Who goes from a search to what it has found means the first of it.
-      const auto rests = [] {
-        const ListOf rows = nearestList;
-        return rows && !rows->selection.get().contains(rows->lead.get());
-      };
-      if (list && Tree::run(*list, rests)) key({.key = "Down"});
+      enter(e, !fresh);
     });
+}
+
+void Input::enter(Element& e, bool is_found) {
+  Element* const list = is_found ? firstList(e) : nullptr;  // rather than a button above it
+  focus(list ? list : &e, -1, true);
+  bringIntoSight(e);
+  if (list) showLead(*list);
+  // Who goes from a search to what it has found means the first of it.
+  const auto rests = [] {
+    const ListOf rows = nearestList;
+    return rows && !rows->selection.get().contains(rows->lead.get());
+  };
+  if (list && Tree::run(*list, rests)) key({.key = "Down"});
+}
+
+// From a search to what Tab reaches first below it. The next field is nothing that it has found.
+bool Input::enterFound() {
+  std::vector<Stop> stops;
+  stopsBelow(tree_.root(), false, stops);
+  const double end = canvasPlace(*focused_).bottom();
+  const auto is_below = [&](const Stop& s) { return s.row.empty() && canvasPlace(*s.element).y >= end; };
+  const auto found = std::find_if(std::ranges::find(stops, Stop{focused_, focused_run_}), stops.end(), is_below);
+  if (found == stops.end() || found->element->kind() == Kind::field) return false;
+  enter(*found->element, true);
+  return true;
 }
 
 // --- Keys
@@ -329,9 +345,11 @@ bool Input::key(const KeyPress& key) {
   }
   if (offerKey(key)) return true;
   if (focused_ && focused_->kind() == Kind::field && isForField(*focused_, key)) {
+    const auto& field = *focused_->find<FieldAttribute>();
+    if (!field.options.search) return false;
+    if (key.key == "Down" && !key.modifiers) return !field.text.empty() && enterFound();
     // What was done to a find is taken back before the words that found it.
-    const bool acted = focused_->find<FieldAttribute>()->options.search && !first_clicked_.empty();
-    return acted && key.key == "Z" && key.modifiers == Ctrl && shortcut(key);
+    return !first_clicked_.empty() && key.key == "Z" && key.modifiers == Ctrl && shortcut(key);
   }
   if (shortcut(key)) return true;
   if (key.key == "Tab" && plain(key)) return focusNext(key.modifiers & Shift);

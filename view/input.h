@@ -108,6 +108,8 @@ class Input {
 
   void stopsBelow(Element&, bool backwards, std::vector<Stop>&) const;
   void give(Element*, int run);
+  void enter(Element&, bool is_found);
+  bool enterFound();
   void showFocus(bool);
   bool offerKey(const KeyPress&);
   bool shortcut(const KeyPress&);

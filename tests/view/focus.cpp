@@ -198,6 +198,18 @@ TEST(Focus, BindingsCountersAndOpeningMoveIt) {
   EXPECT_EQ(focused(page), "");
 }
 
+TEST(Focus, DownLeadsFromASearchToWhatItHasFound) {
+  Prop<std::string> text, note;
+  const auto found = [&] { return If(*text == "sea", [] { return Button("The Sea", [] {}); }); };
+  Probe page(Later{[&] {
+    return VStack({HStack({Field(text.bind(), {.hint = "Search", .search = true}), Button("Scope", [] {})}), found(),
+                   Field(note.bind(), {.hint = "Note"})});
+  }});
+  EXPECT_EQ(focused(page.type("Search", "").key("Down")), "Search");
+  EXPECT_EQ(focused(page.type("Search", "se").key("Down")), "Search") << "a note is no find";
+  EXPECT_EQ(focused(page.type("Search", "sea").key("Down")), "The Sea");
+}
+
 TEST(Focus, OfTwoArrangementsTheOneInSightTakesIt) {
   Prop<std::string> text;
   Prop<int> asked{0};

@@ -8,7 +8,7 @@ static constexpr const char* prompt = "Add to the discussion";
 
 static void nominate(tour::Tour& tour, const std::string& title, const std::string& note) {
   tour.press("Nominate a Book").type("A note for the club", note).type("Any book: title", title).wait_for(title);
-  tour.picture("nominate").press(title).wait_until_gone("Why this one?");
+  tour.key("Down").picture("nominate").key("Return").wait_until_gone("Why this one?");
 }
 
 const tour::Stops stops([](tour::Tour& tour) {

@@ -73,7 +73,7 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.select("Books").type("Search", "scarlet").wait_for("Search All Books for").picture("search-offer");
   tour.select("Explore").wait_for("Find any book").picture("explore");
-  tour.type("explore-search", "doyle").wait_for("A Study in Scarlet").picture("explore-books");
+  tour.type("explore-search", "doyle").wait_for("A Study in Scarlet").key("Down").picture("explore-books");
   tour.type("explore-search", "@mira").wait_for("Mira Okafor").picture("explore-readers");
   tour.select("Books").type("Search", "marner").press("Search All Books").press("Silas Marner");
   tour.wait_for("People you follow").resize(1200, 1300).picture("friends");
