@@ -91,41 +91,44 @@ static Action showRefusal(const AuthModel& model, Binding<FormField> focus, Bind
   };
 }
 
-struct SignInForm {
+struct CredentialsForm {
   AuthModel& model;
+  bool isNew;  // the account
   State<FormField> focus{FormField::none};
   State<std::string> seen{};
 
-  View body() const {
-    AuthModel& m = model;
-    const Binding<FormField> at = focus.bind();
-    const Action submit = [&m] { m.submit(); };
-    const View actions = m.inBrowser ? BrowserActions(m)
-                                     : PinnedActions(PrimaryButton(m.busy ? "Signing In…" : "Sign In", submit)
-                                                         .disabled(!m.canSubmit())
-                                                         .tag("submit-sign-in"),
-                                                     QuietButton("New to Quarrendel?", "Create an account",
-                                                                 [&m] { m.show(Screen::createAccount); }));
-    return View(AccountForm{
-                    .title = "Welcome back",
-                    .subtitle = "Sign in with Apple, Google or your email.",
-                    .back = [&m] { m.show(Screen::welcome); },
-                    .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m, true}; }), EmailField(m, at),
-                               FloatingField{.kind = FloatingField::password,
-                                             .label = "Password",
-                                             .text = m.password.bind(),
-                                             .error = m.issue("password"),
-                                             .focused = holds(at, FormField::password),
-                                             .submit = submit,
-                                             .retries = m.issue("password").empty() ? 0 : *m.refusals},
-                               Button(Text("Forgot password?").font(Subheadline, Weight::medium),
-                                      [&m] { m.showsForgotPassword = true; })
-                                   .buttonLook(PlainButton)
-                                   .color(QvlColor::accent)
-                                   .padding(Top, 8),
-                               banner(m)},
-                    .actions = actions,
-                    .to = seen.bind()})
+  FloatingField password() const {
+    return {.kind = FloatingField::password,
+            .label = "Password",
+            .text = model.password.bind(),
+            .error = model.issue("password"),
+            .focused = holds(focus.bind(), FormField::password),
+            .submit = [&m = model] { m.submit(); },
+            // A new one may only lack some letters.
+            .retries = isNew || model.issue("password").empty() ? 0 : *model.refusals};
+  }
+
+  View signIn(AuthModel& m, const Binding<FormField>& at) const {
+    const View actions = m.inBrowser
+                             ? BrowserActions(m)
+                             : PinnedActions(PrimaryButton(m.busy ? "Signing In…" : "Sign In", [&m] { m.submit(); })
+                                                 .disabled(!m.canSubmit())
+                                                 .tag("submit-sign-in"),
+                                             QuietButton("New to Quarrendel?", "Create an account",
+                                                         [&m] { m.show(Screen::createAccount); }));
+    return View(AccountForm{.title = "Welcome back",
+                            .subtitle = "Sign in with Apple, Google or your email.",
+                            .back = [&m] { m.show(Screen::welcome); },
+                            .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m, true}; }),
+                                       EmailField(m, at), password(),
+                                       Button(Text("Forgot password?").font(Subheadline, Weight::medium),
+                                              [&m] { m.showsForgotPassword = true; })
+                                           .buttonLook(PlainButton)
+                                           .color(QvlColor::accent)
+                                           .padding(Top, 8),
+                                       banner(m)},
+                            .actions = actions,
+                            .to = seen.bind()})
         .alert(m.showsForgotPassword.bind(),
                [] {
                  return Alert{.title = "Forgot your password?",
@@ -133,19 +136,10 @@ struct SignInForm {
                                                      "sign in, contact us through ") +
                                          model::web_site + " and we'll help you get back in."};
                })
-        .onChange(*m.refusals, showRefusal(m, at, seen.bind()))
         .onAppear([&m, at] { at.set(m.email.peek().empty() ? FormField::email : FormField::password); });
   }
-};
 
-struct CreateAccountForm {
-  AuthModel& model;
-  State<FormField> focus{FormField::none};
-  State<std::string> seen{};
-
-  View body() const {
-    AuthModel& m = model;
-    const Binding<FormField> at = focus.bind();
+  View createAccount(AuthModel& m, const Binding<FormField>& at) const {
     const auto go = [at](FormField next) { return [at, next] { at.set(next); }; };
     const auto check = m.passwordCheck();
     // It has its room from the start, so that the terms stay where they are being pressed.
@@ -159,45 +153,44 @@ struct CreateAccountForm {
                                 .disabled(!m.canSubmit())
                                 .tag("submit-create-account"),
                             QuietButton("Already have an account?", "Sign in", [&m] { m.show(Screen::signIn); }));
-    return View(AccountForm{.title = "Create your account",
-                            .subtitle = "Your library, notes and reading stay private unless you share them.",
-                            .back = [&m] { m.show(Screen::welcome); },
-                            .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m}; }),
-                                       FloatingField{.label = "Your name",
-                                                     .text = m.displayName.bind(),
-                                                     .error = m.issue("display_name"),
-                                                     .focused = holds(at, FormField::name),
-                                                     .submit = go(FormField::email)},
-                                       EmailField(m, at),
-                                       FloatingField{.kind = FloatingField::password,
-                                                     .label = "Password",
-                                                     .text = m.password.bind(),
-                                                     .error = m.issue("password"),
-                                                     .focused = holds(at, FormField::password),
-                                                     .submit = [&m] { m.submit(); }},
-                                       If(m.issue("password").empty(), [&] { return meter; }),
-                                       View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms"),
-                                                        holds(at, FormField::terms)})
-                                           .padding(Top, 12)
-                                           .id("terms"),
-                                       banner(m)},
-                            .actions = actions,
-                            .to = seen.bind()})
-        .onChange(*m.refusals, showRefusal(m, at, seen.bind()))
+    return View(AccountForm{
+                    .title = "Create your account",
+                    .subtitle = "Your library, notes and reading stay private unless you share them.",
+                    .back = [&m] { m.show(Screen::welcome); },
+                    .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m}; }),
+                               FloatingField{.label = "Your name",
+                                             .text = m.displayName.bind(),
+                                             .error = m.issue("display_name"),
+                                             .focused = holds(at, FormField::name),
+                                             .submit = go(FormField::email)},
+                               EmailField(m, at), password(), If(m.issue("password").empty(), [&] { return meter; }),
+                               View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms"),
+                                                holds(at, FormField::terms)})
+                                   .padding(Top, 12)
+                                   .id("terms"),
+                               banner(m)},
+                    .actions = actions,
+                    .to = seen.bind()})
         // The button still waits for them.
         .onChange(bool(check), [this] { seen = std::string("terms"); })
         .onAppear([&m, at] {
           if (m.displayName.peek().empty()) at.set(FormField::name);
         });
   }
+
+  View body() const {
+    const Binding<FormField> at = focus.bind();
+    return (isNew ? createAccount(model, at) : signIn(model, at))
+        .onChange(*model.refusals, showRefusal(model, at, seen.bind()));
+  }
 };
 
 View SignIn::body() const {
   const Screen now = model.screen;
   const Transition slide{.from = reducedMotion ? Center : Trailing};
-  const View shown = now == Screen::welcome  ? Welcome(model).id("welcome").transition()
-                     : now == Screen::signIn ? View(SignInForm{model}).id("sign-in").transition(slide)
-                                             : View(CreateAccountForm{model}).id("create-account").transition(slide);
+  const bool isNew = now == Screen::createAccount;
+  const View form = View(CredentialsForm{model, isNew}).id(isNew ? "create-account" : "sign-in").transition(slide);
+  const View shown = now == Screen::welcome ? Welcome(model).id("welcome").transition() : form;
   return ZStack({shown}).fill().background(QvlColor::paper).animate(QvlMotion::pick(QvlMotion::standard), now);
 }
 
