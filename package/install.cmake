@@ -38,7 +38,7 @@ set(CPACK_DEBIAN_PROGRAM_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_DEPENDS
     "ca-certificates, desktop-file-utils, fonts-inter, fonts-noto-core, hicolor-icon-theme, qt6-gtk-platformtheme, qt6-wayland, qt6-xdgdesktopportal-platformtheme, xdg-utils")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_RECOMMENDS
-    "fonts-noto-cjk, fonts-noto-color-emoji, fonts-noto-extra, gnome-keyring | libkf5wallet-bin, udisks2")
+    "fonts-noto-cjk, fonts-noto-color-emoji, fonts-noto-extra, gnome-keyring | kwallet6 | libkf5wallet-bin, udisks2")
 set(CPACK_DEBIAN_LOGIN_PACKAGE_NAME quarrendel-widgets-at-login)
 set(CPACK_COMPONENT_LOGIN_DESCRIPTION "Show the widgets of Quarrendel at every login")
 set(CPACK_DEBIAN_LOGIN_PACKAGE_SECTION text)
