@@ -249,9 +249,9 @@ class Merge {
     for (std::size_t i = 0; i < candidates_.size(); ++i) {
       core::check(stop_);
       if (matches[i])
-        (consider(stored_[*matches[i]], &candidates_[i]) ? report.updated : report.unchanged) += counts(candidates_[i]);
+        ++(consider(stored_[*matches[i]], &candidates_[i]) ? report.updated : report.unchanged);
       else if (is_imported(candidates_[i]))
-        report.unchanged += counts(candidates_[i]);
+        ++report.unchanged;
       else
         create(ids[i], i);
     }
@@ -260,7 +260,7 @@ class Merge {
       if (is_kindle())  // its file is often emptied
         was_withheld(stored.highlight) && consider(stored, nullptr);
       else if (!stored.is_of_another)
-        report.hidden += consider(stored, nullptr) && counts(stored.highlight);
+        report.hidden += consider(stored, nullptr);
     }
     std::ranges::sort(changes_, {}, &Change::id);  // as the database keeps them
   }
@@ -517,9 +517,6 @@ class Merge {
     return found;
   }
 
-  // No list shows bookmarks, and who compares the numbers would miss them there.
-  static bool counts(const auto& mark) { return mark.kind != "bookmark"; }
-
   // Whether there is something to record.
   bool consider(Stored& known, const Candidate* read) {
     if (edits_for(known, read).empty()) return false;
@@ -716,8 +713,8 @@ class Merge {
     }
     edit.hlc = std::move(stamp);
     changes_.push_back({id, std::move(edit)});
-    report.added += counts(read);
-    report.unmatched += counts(read) && !book;
+    ++report.added;
+    if (!book && read.kind != "bookmark") ++report.unmatched;
   }
 
   const HighlightCapture& capture_;

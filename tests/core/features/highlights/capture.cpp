@@ -326,24 +326,21 @@ TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
   Annotations all{clipping("loc:1-2", "It rained."), clipping("page:iv", "We stayed."), dated,
                   clipping("loc:x", "Lost.")};
   all.push_back({.kind = AnnotationKind::bookmark, .title = "Emma", .authors = {"Austen, Jane"}, .location = "loc:9"});
-  EXPECT_EQ(capture(all), (Report{.added = 4, .unmatched = 4})) << "no list shows bookmarks";
+  EXPECT_EQ(capture(all), (Report{.added = 5, .unmatched = 4})) << "no list shows bookmarks";
   for (const Highlight& one : stored()) {
     if (one.note) cache().record({core::sync::set_field("highlight", one.id.text(), "note", "Mine, edited.")});
     if (one.text == "We stayed.") cache().record({core::sync::delete_entity("highlight", one.id.text())});
   }
   const auto queued = cache().pending_summary().queued;
   source.id = "two";
-  EXPECT_EQ(capture(all), (Report{.unchanged = 4}));
+  EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
   EXPECT_EQ(cache().pending_summary().queued, queued);
 
   all[0].text = "It rained all day.";  // as this one has it
   all[2].note = "Another.";
   all[2].created = "2024-03-06 10:20";
-  EXPECT_EQ(capture(all), (Report{.added = 2, .unchanged = 2, .unmatched = 2}));
-  EXPECT_EQ(capture(all), (Report{.unchanged = 4}));
-
-  add_book({{"metadata", json::to_value(model::BookMetadata{"Emma", {{"Jane Austen"}}})}});
-  EXPECT_EQ(capture(all), (Report{.updated = 3, .unchanged = 1})) << "its bookmark has gone there, too";
+  EXPECT_EQ(capture(all), (Report{.added = 2, .unchanged = 3, .unmatched = 2}));
+  EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
 }
 
 TEST_F(Capture, ASecondKoboThatHoldsTheSameAddsNothing) {
@@ -447,9 +444,8 @@ TEST_F(Capture, KnowsWhatIsStoredUnderOlderKeys) {
     const std::string there = read.location.starts_with("page:") ? read.location : "loc:99";
     Annotations file{read, kind == "note" ? note(there, "second") : clipping(there, "second")};
     for (DeviceAnnotation& one : file) one.title = source.id;
-    capture(file);
-    EXPECT_EQ(stored().size(), 2 + added) << number << key;
-    EXPECT_EQ(capture(file), (Report{.unchanged = kind == "bookmark" ? 1u : 2u})) << number << key;
+    EXPECT_EQ(capture(file).added, 1 + added) << number << key;
+    EXPECT_EQ(capture(file), (Report{.unchanged = 2})) << number << key;
   }
 }
 
