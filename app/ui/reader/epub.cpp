@@ -114,7 +114,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     ++document_;
     ++painting_;
     text_.reset();
-    chooses_.reset();
+    chooses_.clear();
     is_choosing_ = false;
     phase = Phase::loading;
     page->open(book_->spine()[spine].href);
@@ -227,13 +227,13 @@ class Epub : public std::enable_shared_from_this<Epub> {
       model_->isPicture = message["picture"].boolean() && !isBeforeText();
       if (!model_->isPicture.peek()) model_->zoom = PdfZoom();  // it was for the picture before
       reported(message);
-      if (turns_ == 0 && !message["again"].boolean() && !message["chosen"].boolean() && !chooses_) readOut();
+      if (turns_ == 0 && !message["again"].boolean() && !message["chosen"].boolean() && chooses_.empty()) readOut();
       if (phase.peek() == Phase::shown) turnOn();
     } else if (*type == "loaded") {
       phase = Phase::shown;
       askForText();
       turnOn();
-      if (chooses_) choose(*std::exchange(chooses_, {}), false);
+      for (const auto& [isForward, isPart] : std::exchange(chooses_, {})) choose(isForward, isPart);
     } else if (*type == "failed") {
       loaded(false);
     } else if (*type == "edge") {
@@ -244,7 +244,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
       model_->spineEdge(forward);
       if (document == document_) return;
       turns_ = left, passed_ = document;
-      if (message["chooses"].boolean()) chooses_ = forward;
+      if (message["chooses"].boolean()) chooses_ = {{forward, false}};
     } else if (*type == "tap") {
       model_->clicked(message["at"].number().value_or(0.5), message["again"] == Value(true));
     } else if (*type == "swipe") {
@@ -316,7 +316,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   void choose(bool forward, bool isPart) {
     const auto text = [](bool is) { return is ? "true" : "false"; };
-    if (phase.peek() != Phase::shown) return void(chooses_ = forward);
+    if (phase.peek() != Phase::shown) return void(chooses_.emplace_back(forward, isPart));
     is_choosing_ = true;
     page->run(std::string("qvl.choose(") + text(forward) + ", " + text(isPart) + ")");
   }
@@ -352,11 +352,11 @@ class Epub : public std::enable_shared_from_this<Epub> {
   std::string target_ = "null";          // where to go in it, or where the reader is there
   int turns_ = 0;                        // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
-  std::optional<bool> chooses_;  // its first sentence, or its last one, once it is shown
-  bool is_choosing_ = false;     // and has not said yet what
-  bool keeps_tables_ = true;     // those that fit on a page
-  int painting_ = 0;             // the newest wins
-  bool is_at_end_ = false;       // as reported last
+  std::vector<std::pair<bool, bool>> chooses_;  // once it is shown: `forward` and `isPart` of each key
+  bool is_choosing_ = false;                    // and has not said yet what
+  bool keeps_tables_ = true;                    // those that fit on a page
+  int painting_ = 0;                            // the newest wins
+  bool is_at_end_ = false;                      // as reported last
 };
 
 struct EpubPages {

@@ -65,7 +65,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (Picture picture = pages.peek()->image(page.peek(), scale)) drawn_ = {page.peek(), std::move(picture)};
     return drawn_;
   }
-  bool isReadOut() const { return is_read_ && !chooses_; }
+  bool isReadOut() const { return is_read_ && chooses_.empty(); }
   bool isAwaited() const { return drawn_.page != page.peek() && !pages.peek()->isTooCostly(page.peek()); }
 
   void paint() {
@@ -203,7 +203,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     page = shown;
     text = std::make_shared<const PageText>();
     is_read_ = false;
-    chooses_.reset();
+    chooses_.clear();
     selected = TextSpan();
     pressed_.reset();
     ++painting_;  // marks of the page before may still be on their way
@@ -223,7 +223,8 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
                               self->is_read_ = true;
                               self->report();
                               self->paint();
-                              if (self->chooses_) self->choose(*self->chooses_, false);
+                              for (const auto& [isForward, isPart] : std::vector(self->chooses_))
+                                self->choose(isForward, isPart);
                             });
     });
   }
@@ -271,7 +272,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 
   // As in an EPUB: see page/hand.js. A passage ends with its page, as its highlight would.
   void choose(bool forward, bool isPart) {
-    if (!is_read_) return void(chooses_ = forward);
+    if (!is_read_) return void(chooses_.emplace_back(forward, isPart));
     const std::vector<TextSpan> sentences = text.peek()->sentences();
     const std::ptrdiff_t count = std::ssize(sentences);
     const auto behind = [&](std::uint32_t at) {  // the first that ends there
@@ -302,7 +303,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   void chooseBeside(bool forward) {
     const std::uint32_t left = page.peek();
     forward ? model_->next() : model_->previous();
-    if (page.peek() != left) chooses_ = forward;
+    if (page.peek() != left) chooses_ = {{forward, false}};
   }
 
   // Of an enlarged page, not its first letter.
@@ -327,10 +328,10 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 
   const std::shared_ptr<ReaderModel> model_;
   const std::shared_ptr<interface::ReaderBook> book_;
-  int serial_ = 0;                  // of the last navigation followed
-  int showing_ = 0, painting_ = 0;  // the newest wins
-  bool is_read_ = false;            // the page's text
-  std::optional<bool> chooses_;     // then its first sentence, or its last one
+  int serial_ = 0;                              // of the last navigation followed
+  int showing_ = 0, painting_ = 0;              // the newest wins
+  bool is_read_ = false;                        // the page's text
+  std::vector<std::pair<bool, bool>> chooses_;  // then: `forward` and `isPart` of each key
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
   bool had_selection_ = false;  // which a click only ends

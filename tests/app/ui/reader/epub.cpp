@@ -275,10 +275,10 @@ TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
 TEST_F(Epub, APassageIsChosenOnInTheNextChapter) {
   computer.desktop.reads = true;
   open();
-  model->choose(true, true);
+  for (int i = 0; i < 2; ++i) model->choose(true, true);
   page->end(true);
   settle();
-  EXPECT_TRUE(std::ranges::count(page->commands, "qvl.choose(true, false)")) << "asked for before it was there";
+  EXPECT_EQ(std::ranges::count(page->commands, "qvl.choose(true, true)"), 2) << "asked for before it was there";
   page->commands.clear();
   computer.desktop.asked.clear();
   for (int i = 0; i < 2; ++i) page->post({{"type", "edge"}, {"dir", "next"}, {"chooses", true}});
