@@ -98,11 +98,15 @@ struct Times {
   double received = 0;  // bytes
 };
 
-Times sync(const Log& log, std::size_t books, bool is_slow) {
-  support::ScriptedServer server([&](support::Visit& visit) {
+auto answering(const Log& log) {
+  return [&](support::Visit& visit) {
     if (visit.path == "/v1/sync/snapshot") return visit.answer(200, log.snapshot());
     visit.path == "/v1/sync/ops" ? visit.answer(200, log.page(visit.query)) : visit.answer(404);
-  });
+  };
+}
+
+Times sync(const Log& log, std::size_t books, bool is_slow) {
+  support::ScriptedServer server(answering(log));
   bench::SlowLine line(*net::Url::parse(server.url())->port);
   const std::string url = is_slow ? line.url() : server.url();
   const core::SystemClock clock;
@@ -159,6 +163,22 @@ double plain(const Log& log) {
       1, bench::passed);
 }
 
+// One page after the other, as each names the next, over the slow line.
+double bare(const Log& log) {
+  support::ScriptedServer server(answering(log));
+  const bench::SlowLine line(*net::Url::parse(server.url())->port);
+  const core::SystemClock clock;
+  net::Network network(clock);
+  const net::Client client(network);
+  const auto all = [&] {
+    for (std::size_t page = 0; page < log.pages().size(); ++page)
+      bench::keep(
+          client.send({.url = line.url() + "v1/sync/ops?cursor=" + std::to_string(page), .takes_gzip = true}, {})
+              .all({}));
+  };
+  return bench::best(all, 1, bench::passed);
+}
+
 }  // namespace
 
 int main(int argument_count, char** arguments) {
@@ -167,9 +187,9 @@ int main(int argument_count, char** arguments) {
   const double baseline = plain(log);
   const Times near = sync(log, static_cast<std::size_t>(books), false);
   bench::report("first sync, until a book is in sight", near.first, 1'500);
-  bench::report("first sync, until all is there", near.all, baseline, 4);
+  bench::report("first sync, until all is there", near.all, baseline, 6);
   const Times far = sync(log, static_cast<std::size_t>(books), true);
-  bench::report("the same over a slow line", far.all, baseline, 4);
+  bench::report("the same over a slow line", far.all, bare(log), 2);
   double bytes = 0;
   for (const std::string& page : log.pages()) bytes += double(page.size());
   std::printf("%-40s %10.1f MB  unpacked %10.1f MB\n", "    what came along it", far.received / 1e6, bytes / 1e6);

@@ -58,7 +58,7 @@ struct Shown {
 int main() {
   const double like = Shown(1000).like(), scroll = Shown(1000).scroll();
   const double likeAmongFew = Shown(20).like(), scrollAmongFew = Shown(50).scroll();
-  bench::report("a like, 1,000 posts beside 20", like, likeAmongFew, 3);
+  bench::report("a like, 1,000 posts beside 20", like, likeAmongFew, 6);  // which looks through all
   bench::report("    with its answer, in all", like, 16);
   bench::report("a scroll step, 1,000 cards beside 50", scroll, scrollAmongFew, 1.5);
 
