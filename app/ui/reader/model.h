@@ -193,8 +193,7 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
-  std::set<std::optional<std::string>>
-      known_;  // to the editor, of its highlight; an answer may bring an older one late
+  std::set<std::optional<std::string>> known_;  // notes to the editor: an answer may bring an older one late
   Timer saving_, offering_, typing_, calling_, saying_;
   const Action unlisten_;
   Job opening_;

@@ -111,6 +111,12 @@ struct Epub : testing::Test {
     loop.run_steps();
     view = std::make_unique<view::Probe>(EpubView(model, [this](const auto&) { return page; }));
   }
+  void openWindow() {  // with all that is around the page
+    open();
+    view.reset();
+    view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
+                                         Size{720, 900});
+  }
   void settle() {
     page->hearAll();
     loop.run_steps();
@@ -183,10 +189,7 @@ TEST_F(Epub, LettersAndThemeReachThePageWhenTheyChange) {
 }
 
 TEST_F(Epub, APictureIsEnlargedInsteadOfTheLetters) {
-  open();
-  view.reset();
-  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
-                                       Size{720, 900});
+  openWindow();
   page->end(true);
   settle();
   page->post({{"type", "position"}, {"page", 0}, {"count", 1}, {"progression", 0}, {"picture", true}});
@@ -217,10 +220,7 @@ TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
 }
 
 TEST_F(Epub, KeysChangeTheSelectionBeforeTheyLeaveThePageOrTheBook) {
-  open();
-  view.reset();
-  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
-                                       Size{720, 900});
+  openWindow();
   page->end(true);
   page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
   settle();
@@ -237,10 +237,7 @@ TEST_F(Epub, KeysChangeTheSelectionBeforeTheyLeaveThePageOrTheBook) {
 }
 
 TEST_F(Epub, PassagesAreChosenAndMarkedByKeysAlone) {
-  open();
-  view.reset();
-  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
-                                       Size{720, 900});
+  openWindow();
   page->end(true);
   settle();
   const auto press = [&](const char* keys) {
@@ -396,10 +393,7 @@ TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
 
 // Each page of a comic is a document. Those that a held key has asked for would go on turning when it is let go.
 TEST_F(Epub, AHeldKeyTurnsNoPagesAhead) {
-  open();
-  view.reset();
-  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
-                                       Size{720, 900});
+  openWindow();
   model->go({.spine = 1});
   for (int i = 0; i < 5; ++i) view->tree().input().key({.key = "Right", .repeated = true});
   while (page->is_loading || !page->messages.empty()) page->is_loading ? page->end(true) : page->hear();
