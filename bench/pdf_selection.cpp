@@ -18,7 +18,7 @@ struct FullPage final : PdfPages {
   Size size(std::uint32_t) const override { return {595, 842}; }
   Picture image(std::uint32_t, double) override { return {}; }
   bool isTooCostly(std::uint32_t) const override { return false; }
-  void letters(std::uint32_t, const std::optional<model::PageMatrix>&, std::function<void(PdfText)> answer) override {
+  void letters(std::uint32_t, std::function<void(PdfText)> answer) override {
     PdfText page;
     for (int line = 0; line < 70; ++line)
       for (int letter = 0; letter < 100; ++letter) {

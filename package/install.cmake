@@ -7,6 +7,7 @@ install(FILES package/quarrendel.svg DESTINATION share/icons/hicolor/scalable/ap
 # For the windows: by itself Qt reads no SVG.
 install(FILES package/quarrendel.png DESTINATION share/icons/hicolor/64x64/apps COMPONENT program)
 install(FILES app/shell/70-quarrendel.rules DESTINATION lib/udev/rules.d COMPONENT program)
+install(FILES package/copyright DESTINATION share/doc/quarrendel COMPONENT program)
 # Without a package nothing else tells the desktop what the program opens.
 install(CODE [[
   find_program(update update-desktop-database)
@@ -34,9 +35,10 @@ set(CPACK_COMPONENT_PROGRAM_DESCRIPTION "Keep, read and share your books")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_SECTION text)
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_SHLIBDEPS ON)
 # Without desktop-file-utils, which KDE lacks, Firefox finds no program for the link that ends a sign-in. Qt only
-# recommends what it needs to open a window on Wayland, and to ask for files as GNOME and KDE do.
+# recommends what it needs to open a window on Wayland, and to ask for files as GNOME and KDE do; Poppler, what tells the
+# letters of many Chinese and Japanese PDFs.
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_DEPENDS
-    "ca-certificates, desktop-file-utils, fonts-inter, fonts-noto-core, hicolor-icon-theme, qt6-gtk-platformtheme, qt6-wayland, qt6-xdgdesktopportal-platformtheme, xdg-utils")
+    "ca-certificates, desktop-file-utils, fonts-inter, fonts-noto-core, hicolor-icon-theme, poppler-data, qt6-gtk-platformtheme, qt6-wayland, qt6-xdgdesktopportal-platformtheme, xdg-utils")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_RECOMMENDS
     "fonts-noto-cjk, fonts-noto-color-emoji, fonts-noto-extra, gnome-keyring | kwallet6 | libkf5wallet-bin, udisks2")
 set(CPACK_DEBIAN_LOGIN_PACKAGE_NAME quarrendel-widgets-at-login)

@@ -10,8 +10,7 @@ struct Question {
   enum Kind : std::uint32_t {
     sizes,    // of all pages, as `PageSize`; none: the file can't be opened
     picture,  // into the shared memory, which is file 3: 4 bytes a pixel, blue first
-    text,     // UTF-8
-    letters   // a `TextHead`, the text, and a `Letter` for each that takes room
+    text      // its size in bytes, a `std::uint32_t`; the text, UTF-8; a `Letter` for each that takes room
   } kind;
   std::uint32_t page, width, height;
 };
@@ -25,13 +24,9 @@ constexpr std::uint32_t too_costly = 0xFFFFFFFF;  // the last word of a process 
 struct PageSize {
   float width, height;  // in points
 };
-struct TextHead {
-  std::uint32_t size;      // of the text
-  std::uint32_t is_shown;  // its letters are told where the page shows them; 0: where they stand on the sheet
-};
 struct Letter {
   std::uint32_t start, end;        // in the text, in UTF-16 units
-  float left, top, width, height;  // in points; `top` downwards from the height of the page that is shown
+  float left, top, width, height;  // in points from the upper left corner of the page as it is shown
 };
 
 }  // namespace pdf

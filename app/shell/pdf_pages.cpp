@@ -5,7 +5,6 @@
 
 #include <QGuiApplication>
 #include <QTimer>
-#include <QTransform>
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -72,9 +71,8 @@ class Pages final : public app::PdfPages {
   }
   bool isTooCostly(std::uint32_t page) const override { return too_costly_.contains(page); }
 
-  void letters(std::uint32_t page, const std::optional<model::PageMatrix>& matrix,
-               std::function<void(app::PdfText)> answer) override {
-    asked_ = {page, matrix, std::move(answer)};
+  void letters(std::uint32_t page, std::function<void(app::PdfText)> answer) override {
+    asked_ = {page, std::move(answer)};
     read_on_ = page + 1;
     std::erase_if(texts_near_, [&](const auto& known) { return known.first + 2 < page || known.first > page + 2; });
     reading_.start(0);
@@ -94,13 +92,7 @@ class Pages final : public app::PdfPages {
   };
   struct Asked {
     std::uint32_t page;
-    std::optional<model::PageMatrix> matrix;
     std::function<void(app::PdfText)> answer;
-  };
-  struct Text {
-    QString text;
-    std::vector<pdf::Letter> letters;
-    bool is_shown = false;  // see `pdf::TextHead`
   };
 
   bool needs_drawing(std::uint32_t page) const {
@@ -152,61 +144,45 @@ class Pages final : public app::PdfPages {
     if (known != texts_near_.end()) {
       const Asked asked = *std::exchange(asked_, {});
       reading_.start(0);
-      return asked.answer(placed(known->second, asked));  // which may be the end of this
+      return asked.answer(known->second);  // which may be the end of this
     }
     if (reader_.is_late() && asked_ && asked_->page != being_read_) reader_.give_up();
     if (reader_.is_busy()) return;
     const std::uint32_t near = asked_ ? asked_->page : read_on_;
-    if (near < count() && !texts_near_.contains(near)) return read_letters(near);
+    if (near < count() && !texts_near_.contains(near))
+      return read(near, [near, this](app::PdfText text) { texts_near_[near] = std::move(text); });
     if (!all_asked_) return;
     if (texts_.size() == count()) return std::exchange(all_asked_, {})(std::exchange(texts_, {}));
     const auto page = std::uint32_t(texts_.size());
-    read_text(page, [page, this](const QString& text) {
-      if (texts_.size() == page) texts_.push_back(text.toStdString());  // else they were asked for anew
+    read(page, [page, this](app::PdfText text) {
+      if (texts_.size() == page) texts_.push_back(std::move(text.text));  // else they were asked for anew
     });
   }
 
-  void read_text(std::uint32_t page, std::function<void(const QString&)> use) {
+  void read(std::uint32_t page, std::function<void(app::PdfText)> use) {
     being_read_ = page;
     if (isTooCostly(page) || unreadable_.contains(page)) return use({}), reading_.start(0);
-    reader_.ask({pdf::Question::text, page}, [=, this](const std::optional<std::string>& text) {
-      if (!text) unreadable_.insert(page);
-      use(QString::fromStdString(text.value_or("")));
+    reader_.ask({pdf::Question::text, page}, [=, this](const std::optional<std::string>& bytes) {
+      if (!bytes) unreadable_.insert(page);
+      use(bytes ? text_of(*bytes) : app::PdfText());
       read_next();
     });
   }
 
-  void read_letters(std::uint32_t page) {
-    being_read_ = page;
-    const auto keep_text = [=, this](const QString& text) { texts_near_[page] = {text, {}, {}}; };
-    if (isTooCostly(page) || unreadable_.contains(page)) return read_text(page, keep_text);
-    reader_.ask({pdf::Question::letters, page}, [=, this](const std::optional<std::string>& bytes) {
-      pdf::TextHead head;
-      if (!bytes || bytes->size() < sizeof head) return read_text(page, keep_text);  // which costs less
-      std::memcpy(&head, bytes->data(), sizeof head);
-      const std::size_t start = std::min(bytes->size(), sizeof head + head.size);
-      Text found{
-          QString::fromUtf8(bytes->data() + sizeof head, qsizetype(start - sizeof head)), {}, head.is_shown != 0};
-      found.letters.resize((bytes->size() - start) / sizeof(pdf::Letter));
-      if (!found.letters.empty())
-        std::memcpy(found.letters.data(), bytes->data() + start, found.letters.size() * sizeof(pdf::Letter));
-      texts_near_[page] = std::move(found);
-      read_next();
-    });
-  }
-
-  // Places on the sheet are measured upwards from its corner, and taken from the height that the page is shown with.
-  app::PdfText placed(const Text& found, const Asked& asked) const {
-    QTransform shown;
-    if (const auto& m = asked.matrix; m && !found.is_shown)
-      shown = QTransform(1, 0, 0, -1, 0, size(asked.page).h) * QTransform(m->a, m->b, m->c, m->d, m->e, m->f);
-    app::PdfText text{found.text.toStdString(), {}};
-    for (const pdf::Letter& letter : found.letters) {
-      const QRectF box = shown.mapRect(QRectF(letter.left, letter.top, letter.width, letter.height));
-      if (letter.start < letter.end && letter.end <= found.text.size())
-        text.letters.push_back({{letter.start, letter.end}, {box.x(), box.y(), box.width(), box.height()}});
+  static app::PdfText text_of(const std::string& bytes) {
+    std::uint32_t size = 0;
+    if (bytes.size() < sizeof size) return {};
+    std::memcpy(&size, bytes.data(), sizeof size);
+    const std::size_t end = std::min(bytes.size(), sizeof size + size);
+    const QString text = QString::fromUtf8(bytes.data() + sizeof size, qsizetype(end - sizeof size));
+    app::PdfText found{text.toStdString(), {}};
+    pdf::Letter letter;
+    for (std::size_t at = end; at + sizeof letter <= bytes.size(); at += sizeof letter) {
+      std::memcpy(&letter, bytes.data() + at, sizeof letter);
+      if (letter.start < letter.end && letter.end <= text.size())
+        found.letters.push_back({{letter.start, letter.end}, {letter.left, letter.top, letter.width, letter.height}});
     }
-    return text;
+    return found;
   }
 
   std::vector<pdf::PageSize> sizes_;
@@ -216,7 +192,7 @@ class Pages final : public app::PdfPages {
   double scale_ = 1;
 
   std::optional<Asked> asked_;
-  std::map<std::uint32_t, Text> texts_near_;  // of pages around the one asked for last
+  std::map<std::uint32_t, app::PdfText> texts_near_;  // of pages around the one asked for last
   std::uint32_t read_on_ = -1, being_read_ = 0;
   std::vector<std::string> texts_;
   std::function<void(std::vector<std::string>)> all_asked_;

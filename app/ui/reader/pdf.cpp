@@ -211,21 +211,19 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     links_.clear();
     report();
     page_job_.cancel();
-    page_job_.run(book_->pdfPage(shown), [this, shown, showing = ++showing_](core::Result<model::PdfPage> found) {
-      if (showing != showing_) return;
-      if (found) links_ = std::move(found->links);
+    page_job_.run(book_->pdfPage(shown), [this, showing = ++showing_](core::Result<model::PdfPage> found) {
+      if (!found || showing != showing_) return;
+      links_ = std::move(found->links);
       std::erase_if(links_, [](const model::PageLink& link) { return !link.page && !bookLink(link.address); });
-      pages.peek()->letters(shown, found ? found->matrix : std::nullopt,
-                            [showing, here = weak_from_this()](PdfText letters) {
-                              const auto self = here.lock();
-                              if (!self || showing != self->showing_) return;
-                              self->text = std::make_shared<const PageText>(std::move(letters));
-                              self->is_read_ = true;
-                              self->report();
-                              self->paint();
-                              for (const auto& [isForward, isPart] : std::vector(self->chooses_))
-                                self->choose(isForward, isPart);
-                            });
+    });
+    pages.peek()->letters(shown, [showing = showing_, here = weak_from_this()](PdfText letters) {
+      const auto self = here.lock();
+      if (!self || showing != self->showing_) return;
+      self->text = std::make_shared<const PageText>(std::move(letters));
+      self->is_read_ = true;
+      self->report();
+      self->paint();
+      for (const auto& [isForward, isPart] : std::vector(self->chooses_)) self->choose(isForward, isPart);
     });
   }
 

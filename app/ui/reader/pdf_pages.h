@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "core/model/reader/open_book.h"
 #include "view/view.h"
 
 namespace app {
@@ -38,7 +37,7 @@ class PdfPages {
   virtual view::Picture image(std::uint32_t page, double scale) = 0;
   virtual bool isTooCostly(std::uint32_t page) const = 0;  // it took more time or memory than a page may, and stays out
   // Before what `texts` still has to read. Asked for another page meanwhile, it answers only that.
-  virtual void letters(std::uint32_t page, const std::optional<model::PageMatrix>&, std::function<void(PdfText)>) = 0;
+  virtual void letters(std::uint32_t page, std::function<void(PdfText)>) = 0;
   virtual void texts(std::function<void(std::vector<std::string>)>) = 0;  // of all pages
 
   view::Prop<int> drawn{0};

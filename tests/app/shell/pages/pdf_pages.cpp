@@ -11,7 +11,6 @@
 #include "core/base/digest.h"
 #include "core/base/files.h"
 #include "core/features/reader/anchor.h"
-#include "core/formats/pdf/pages.h"
 #include "core/interface/reader.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/formats/pdf_maker.h"
@@ -35,9 +34,9 @@ QImage image(app::PdfPages& pages, std::uint32_t page) {
   return picture ? picture->image : QImage();
 }
 
-app::PdfText letters(app::PdfPages& pages, std::uint32_t page, const std::optional<model::PageMatrix>& matrix = {}) {
+app::PdfText letters(app::PdfPages& pages, std::uint32_t page) {
   std::optional<app::PdfText> found;
-  pages.letters(page, matrix, [&](app::PdfText text) { found = std::move(text); });
+  pages.letters(page, [&](app::PdfText text) { found = std::move(text); });
   EXPECT_FALSE(found);
   until([&] { return found.has_value(); });
   return *found;
@@ -134,7 +133,7 @@ TEST_F(PdfFile, MarksStandWhereTheirTextWasSelected) {
   ASSERT_EQ(book->format(), model::ReaderFormat::pdf);
   const auto pages = ::open(book->path());
   ASSERT_TRUE(pages);
-  const app::PageText text(letters(*pages, 0, desk.get(book->pdfPage(0)).matrix));
+  const app::PageText text(letters(*pages, 0));
   book->setPageTexts(texts(*pages));
 
   const app::TextSpan selected = text.between({48, 36}, {245, 36});
@@ -152,11 +151,11 @@ TEST_F(PdfFile, MarksStandWhereTheirTextWasSelected) {
 }
 
 TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
-  // These codes are the letters of a Hebrew word.
-  const std::string hebrew =
-      pdf_stream("",
-                 "1 begincodespacerange <00> <ff> endcodespacerange 8 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
-                 "<44> <05DD> <45> <66006900> <46> <2010> <47> <5C71> <48> <D55C> endbfchar");
+  // A to D are the letters of a Hebrew word, I and J the first three of an Arabic one.
+  const std::string letters_of_codes = pdf_stream(
+      "",
+      "1 begincodespacerange <00> <ff> endcodespacerange 10 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
+      "<44> <05DD> <45> <66006900> <46> <2010> <47> <5C71> <48> <D55C> <49> <0627> <4A> <06440623> endbfchar");
   const struct {
     const char *name, *content, *font, *text;
   } cases[] = {
@@ -167,6 +166,7 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
        "שלום לו שלום לו tea, sea-air & 3.5 mm לו שלום לו שלום"},
       {"written letter by letter", "200 200 Td [(A) 1400 (B) 1400 (C) 1400 (D)] TJ -50 0 Td [(B) 1400 (C)] TJ",
        "/ToUnicode 6 0 R", "שלום לו"},
+      {"Arabic letters of one sign", "200 200 Td (JI) Tj", "/ToUnicode 6 0 R", "الأ"},
       {"a browser's hyphen", "20 TL 20 280 Td (EF) ' (EE) '", "/ToUnicode 6 0 R", "fi‐fifi"},
       {"Chinese", "20 TL 20 280 Td (GG) ' (GG) '", "/ToUnicode 6 0 R", "山山山山"},
       {"Korean", "20 TL 20 280 Td (HH) ' (HH) '", "/ToUnicode 6 0 R", "한한 한한"},
@@ -174,12 +174,12 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const auto pages = open(pages_of({std::string("BT /F 12 Tf ") + c.content + " ET"}, c.font, {hebrew}));
+    const auto pages = open(pages_of({std::string("BT /F 12 Tf ") + c.content + " ET"}, c.font, {letters_of_codes}));
     const app::PdfText found = letters(*pages, 0);
     EXPECT_EQ(found.text, c.text);
     EXPECT_EQ(texts(*pages), std::vector{found.text});
     ASSERT_GT(found.letters.size(), 2u);
-    EXPECT_EQ(found.letters[0].box.x > found.letters.back().box.x, *c.text == '\xD7');
+    EXPECT_EQ(found.letters[0].box.x > found.letters.back().box.x, *c.text == '\xD7' || *c.text == '\xD8');
   }
 }
 
@@ -193,7 +193,6 @@ TEST_F(PdfFile, LettersHaveTheAccentsThatStandAboveThem) {
   EXPECT_EQ(features::squash(texts(*pages)[0]), features::squash("für don´t Öl ist")) << "where a passage is found";
 }
 
-// Such a page has so many kinds of letters that only those that come often are looked for.
 TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
   const std::string chinese =
       pdf_stream("",
@@ -251,14 +250,13 @@ TEST_F(PdfFile, ALargeBracketIsLeftOutAndMovesNoLetterBehindIt) {
   EXPECT_EQ(at, line.npos) << found.text;
 }
 
-// Such a font is read anew each time that the library is asked for a place.
 TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
   std::string content = "BT /F 12 Tf 20 TL 20 280 Td ";
-  const int lines = 4, wide = 24;
-  for (int code = 0x4E00, line = 0; line < lines; ++line) {
+  const int first = 0x30A1, lines = 3, wide = 24;
+  for (int code = first, line = 0; line < lines; ++line) {
     content += "<";
     for (int i = 0; i < wide; ++i) content += QByteArray::number(code++, 16).toStdString();
-    content += line == 2 ? "2010> ' " : "> ' ";
+    content += line == 1 ? "2010> ' " : "> ' ";
   }
   const auto pages = open(pages_of({content + "ET"}, "/Subtype/Type0/Encoding/UniJIS-UCS2-H/DescendantFonts[6 0 R]",
                                    {"<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry"
@@ -269,7 +267,7 @@ TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
   const QString text = QString::fromStdString(found.text);
   ASSERT_GT(found.letters.size(), std::size_t(lines * wide - 1));
   for (const app::PdfLetter& letter : found.letters) {
-    const int number = text[letter.place.start].unicode() - 0x4E00;
+    const int number = text[letter.place.start].unicode() - first;
     if (number < 0) continue;
     EXPECT_NEAR(letter.box.x + letter.box.w / 2, 20 + 12 * (number % wide + 0.5), 5) << number;
     EXPECT_NEAR(letter.box.y + letter.box.h / 2, 36 + 20 * (number / wide), 6) << number;
@@ -299,7 +297,6 @@ TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
   objects[1] = "<</Type/Pages/Count " + std::to_string(names.size()) + "/Kids[" + kids +
                "]/MediaBox[0 0 400 300]/Resources<</Font<</F 3 0 R>>>>>>";
   const std::string file = pdf_file(objects);
-  const std::vector<model::PdfPage> described = formats::pdf::read_pages(file);
   const auto pages = open(file);
   ASSERT_TRUE(pages);
   for (std::uint32_t page = 0; page < names.size(); ++page) {
@@ -311,7 +308,7 @@ TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
         if (qGray(drawn.pixel(x, y)) < 128) ink |= QRect(x, y, 1, 1);
     ASSERT_GT(ink.width() * ink.height(), 200);
     QRectF marked;
-    const app::PdfText found = letters(*pages, page, described.at(page).matrix);
+    const app::PdfText found = letters(*pages, page);
     EXPECT_EQ(found.letters.size(), 4u);
     for (const app::PdfLetter& letter : found.letters)
       marked |= QRectF(letter.box.x, letter.box.y, letter.box.w, letter.box.h);
@@ -380,6 +377,15 @@ TEST_F(PdfFile, APageThatCostsTooMuchIsLeftOutWhileOthersGoOn) {
   EXPECT_EQ(texts(*hostile), (std::vector<std::string>{"A line", "", "A line", "A line"}));
 }
 
+TEST_F(PdfFile, APageWithTooManyLettersIsShownWithoutItsText) {
+  std::string many = "BT /F 1 Tf 1 TL 0 300 Td ";
+  for (int i = 0; i < 300; ++i) many += "(" + std::string(400, 'n') + ") ' ";
+  const auto pages = open(pages_of({line, many + "ET", line}));
+  EXPECT_EQ(letters(*pages, 1).text, "");
+  EXPECT_FALSE(image(*pages, 1).isNull());
+  EXPECT_EQ(texts(*pages), (std::vector<std::string>{"A line", "", "A line"}));
+}
+
 TEST_F(PdfFile, APageThatCostsTooMuchWhenEnlargedIsShownLessSharply) {
   const auto pages = open(pages_of({line}));
   const QSize usual = image(*pages, 0).size();
@@ -404,7 +410,7 @@ TEST_F(PdfFile, APageThatCostsTooMuchWhenEnlargedIsShownLessSharply) {
 TEST_F(PdfFile, LettersOfPagesThatWereLeafedOverAreNotRead) {
   const auto pages = open(pages_of({line, line, line, line}));
   int passed = 0;
-  for (const std::uint32_t page : {0, 1, 2}) pages->letters(page, {}, [&](const app::PdfText&) { ++passed; });
+  for (const std::uint32_t page : {0, 1, 2}) pages->letters(page, [&](const app::PdfText&) { ++passed; });
   EXPECT_EQ(letters(*pages, 3).text, "A line");
   texts(*pages);  // is last in the queue
   EXPECT_EQ(passed, 0);

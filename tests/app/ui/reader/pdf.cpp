@@ -27,8 +27,7 @@ struct LinePages final : PdfPages {
     return draws ? Picture(drawn, reinterpret_cast<const Bitmap*>(drawn.get())) : Picture();
   }
   bool isTooCostly(std::uint32_t page) const override { return page == costly; }
-  void letters(std::uint32_t page, const std::optional<model::PageMatrix>&,
-               std::function<void(PdfText)> answer) override {
+  void letters(std::uint32_t page, std::function<void(PdfText)> answer) override {
     PdfText text{.text = lines[page]};
     for (std::uint32_t i = 0; i < text.text.size(); ++i)
       if (text.text[i] != ' ') text.letters.push_back({{i, i + 1}, {10.0 + 10 * i, 10, 10, 10}});
