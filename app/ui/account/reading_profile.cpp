@@ -51,6 +51,7 @@ void AccountDataModel::setDeletion(bool isWanted) {
     isWorking = false;
     state ? deletion.set(*state) : social_.handle(state.error());
     changed();
+    if (state) social_.loadMe();  // a service may hide the profile until it is deleted
   };
   social_.library.get<Posts>().run(client_.setAccountDeletion(isWanted), ended);
 }
@@ -72,10 +73,10 @@ struct DeletionSection {
   State<bool> confirmDelete{false};
 
   View content() const {
-    if (!hasProfile) return Text("You don't have a reading profile.").color(QvlColor::inkSecondary);
     if (*data.deletion && data.deletion->state == model::AccountState::pending_deletion)
       return Stacked({Text(pendingText(**data.deletion)).fixed(false, true),
                       Button("Cancel Deletion", [this] { data.setDeletion(false); }).disabled(data.isWorking)});
+    if (!hasProfile) return Text("You don't have a reading profile.").color(QvlColor::inkSecondary);
     return Stacked({Remark("Deletes your profile, ratings, reviews, comments, lists and follows after a grace period. "
                            "Your library and book files are not affected."),
                     Button(

@@ -27,7 +27,12 @@ TEST_F(Screen, WhoHasAProfileCanHaveItDeleted) {
   social.loadMe();
   settle(settings), settings.press("Reading Profile"), settle(settings);
   settings.press("Delete Reading Profile…").sheet().press("Delete After Grace Period"), settle(settings);
-  EXPECT_TRUE(settings.has("Cancel Deletion"));
+  const auto mine = std::exchange(fakes.social.me, {});
+  social.loadMe(), settle(settings);
+  EXPECT_FALSE(settings.has("Edit Profile…")) << "some services hide it until it is deleted";
+  fakes.social.me = mine;
+  settings.press("Cancel Deletion"), settle(settings);
+  EXPECT_TRUE(settings.has("Edit Profile…") && settings.has("Delete Reading Profile…"));
 
   fakes.social.me.reset(), social.loadMe(), settle(settings);
   EXPECT_TRUE(settings.has("You don't have a reading profile."));
