@@ -86,12 +86,9 @@ void settle(const service::Account& account, const Id& copy, model::ReadingProgr
   place.percent = std::min(place.percent, stood == events.end() ? 0 : *stood->percent);
 }
 
-// Nothing of a read that ended before the club chose the book: they may read it again with the others.
-ClubProgressValue progress_of(const model::BookReading& reading, const model::ClubPick& pick) {
+// Who reads a book again with the others says so by its status.
+ClubProgressValue progress_of(const model::BookReading& reading) {
   ClubProgressValue read{.finished = reading.status == model::Shelf::read};
-  if (read.finished && reading.finished_at &&
-      reading.finished_at->substr(0, 10) < std::min(pick.starts_on, pick.created_at.substr(0, 10)))
-    return {};
   if (reading.progress && !model::is_read_again(reading, *reading.progress))
     read.percent = static_cast<std::uint8_t>(std::clamp(reading.progress->percent, 0.0, 100.0));
   return read;
@@ -151,12 +148,12 @@ std::optional<model::LocalClubProgress> club_local_progress(service::Account& ac
       if_readable([&] {
         model::BookReading reading = book_reading(account, copy.id);
         if (by && reading.progress) settle(account, copy.id, *reading.progress, *by);
-        const ClubProgressValue read = progress_of(reading, pick);
+        const ClubProgressValue read = progress_of(reading);
         if (!read.finished && read.percent > farthest) local.book = copy.id, farthest = read.percent;
         local.progress = further(local.progress, read);
       });
     }
-    if (!local.book) local.progress = progress_of(standing(account, pick.work.id).reading, pick);  // read on paper
+    if (!local.book) local.progress = progress_of(standing(account, pick.work.id).reading);  // read on paper
   });
   if_readable([&] {
     const model::ClubMarks marks = account.clubs->files.lock()->marks();

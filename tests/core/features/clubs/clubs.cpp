@@ -283,18 +283,14 @@ TEST_F(Clubs, ABookThatWasReadOnPaperIsFinishedInItsClubToo) {
   EXPECT_TRUE(seen().contains(R"("finished":true)"));
 }
 
-TEST_F(Clubs, WhoReadsABookAgainWithItsClubHasNotFinishedIt) {
-  page.pick = {.id = other,
-               .work = {other},
-               .starts_on = "2026-03-01",
-               .finish_by = "2026-03-31",
-               .book_thread_id = other,
-               .created_at = "2026-02-01T12:00:00Z"};
+TEST_F(Clubs, WhoReadABookYearsAgoHasFinishedItUnlessTheyReadItAgain) {
+  page.pick = {
+      .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-31", .book_thread_id = other};
   answer("GET " + at, page);
-  for (const auto& [finished, counts] : {std::pair("2025-06-01T12:00:00Z", false), {"2026-02-10T12:00:00Z", true}}) {
-    core.accounts.current()->cache->record(
-        core::sync::set_work_status(other, {}, model::Shelf::read, std::optional(finished), {}, finished));
-    EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_progress.finished, counts) << finished;
+  for (const model::Shelf status : {model::Shelf::read, model::Shelf::reading}) {
+    core.accounts.current()->cache->record(core::sync::set_work_status(
+        other, {}, status, std::optional("2012-06-01T12:00:00Z"), {}, "2012-06-01T12:00:00Z"));
+    EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_progress.finished, status == model::Shelf::read);
   }
 }
 
