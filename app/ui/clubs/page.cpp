@@ -145,11 +145,8 @@ Views menuItems(ClubPageModel& page, const ClubPageData& data, const Action& sha
   item(may.organise && data.pick, "Edit Schedule…", "calendar",
        [&page, pick = data.pick] { openClubSchedule(page.clubs, page.clubID, *pick); });
   item(may.organise, "New Meeting…", "calendar.badge.plus", [&page] { openClubMeeting(page.clubs, page.clubID, {}); });
-  item(data.is_member || isPolling,
-       isPolling      ? "Poll"
-       : may.organise ? "Open a Poll…"
-                      : "Last Poll",
-       "checklist", [&page] { openClubPoll(page.clubs, page.clubID); });
+  item(may.organise || isPolling, isPolling ? "Poll" : "Open a Poll…", "checklist",
+       [&page] { openClubPoll(page.clubs, page.clubID); });
   if (may.organise) items.push_back(Divider());
   item(may.moderate, "Moderation Log", "list.bullet.rectangle",
        [&page] { openClubModerationLog(page.clubs, page.clubID); });

@@ -16,11 +16,11 @@ using model::ClubThreadRow;
 
 // --- The book
 
-// The first part that isn't read, up to the one that is due. By percent a copy in the library tells.
+// The first part that isn't read, up to the one that is due. Of parts by percent the reader's progress tells.
 static const model::ClubSectionRow* partToMark(const ClubPickView& pick) {
+  if (pick.mode != model::SectionMode::chapters) return nullptr;
   const auto unread = std::ranges::find(pick.rows, false, &model::ClubSectionRow::reached);
-  const bool isTold = pick.mode == model::SectionMode::percent && pick.local_book_id;
-  return isTold || unread == pick.rows.end() || unread - pick.rows.begin() > pick.current_section ? nullptr : &*unread;
+  return unread == pick.rows.end() || unread - pick.rows.begin() > pick.current_section ? nullptr : &*unread;
 }
 
 static View bookActions(ClubPageModel& page, const ClubPickView& pick, bool isMember) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/emblem.h"
 #include "app/ui/design/looks.h"
@@ -53,11 +52,6 @@ std::optional<ClubPollData> ClubPollModel::poll() const {
     return std::ranges::find(said_->nominations, vote, &model::ClubNomination::id) == said_->nominations.end();
   });
   return votes == said_->my_votes ? *said_ : model::votes_preview(**said_, votes);
-}
-
-bool ClubPollModel::mayOpen() const {
-  const auto club = library().get<ClubListModel>().card(clubID);
-  return !club || model::permissions(*club).organise;
 }
 
 bool ClubPollModel::hasInput() const {
@@ -182,15 +176,11 @@ static View ClubNominationRowView(const Poll& model, const ClubPollData& poll, c
 
 static View ClubPollContent(const Poll& model) {
   const auto poll = model->poll();
-  const bool mayOpen = poll ? poll->can_organise : model->mayOpen();
-  const View next = If(mayOpen, [&] {
+  const View next = If(!poll || poll->can_organise, [&] {
     return Button(Label("Open a Poll", "checklist"), [model] { model->open(); }).with(qvlPill({.prominent = true}));
   });
   if (!poll && model->loaded)
-    return EmptyState("checklist", "No poll open",
-                      mayOpen ? "Open one and members nominate and vote for the next book."
-                              : "The organisers open one when the club chooses its next book.",
-                      next);
+    return EmptyState("checklist", "No poll open", "Open one and members nominate and vote for the next book.", next);
   if (!poll)
     return If(*model->failed, [&](const core::CoreError& error) {
       return EmptyState("exclamationmark.icloud", "Couldn't load the poll", readable(error),

@@ -26,7 +26,6 @@ class ClubPollModel : public std::enable_shared_from_this<ClubPollModel> {
   Prop<std::shared_ptr<ClubScheduleModel>> schedule{};
 
   std::optional<model::ClubPollData> poll() const;  // with the reader's newest votes
-  bool mayOpen() const;
   bool hasInput() const;
   LibraryModel& library() const { return clubs_.library; }
 

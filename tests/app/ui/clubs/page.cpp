@@ -58,8 +58,7 @@ struct ClubScreen : Screen {
 };
 
 TEST_F(ClubScreen, TheMenuOffersWhatTheReaderMay) {
-  const Texts member{"Members", "Last Poll",    "Notifications", "Share My Progress",
-                     "Refresh", "Report Club…", "Leave Club"};
+  const Texts member{"Members", "Notifications", "Share My Progress", "Refresh", "Report Club…", "Leave Club"};
   const Texts organiser{"Invite…",        "Members",       "Set Next Book…",    "New Meeting…", "Open a Poll…",
                         "Moderation Log", "Notifications", "Share My Progress", "Refresh",      "Report Club…"};
   const auto with = [](Texts all, const Texts& more) { return all.insert(all.end(), more.begin(), more.end()), all; };
@@ -111,19 +110,20 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
 }
 
 TEST_F(ClubScreen, WhoIsLateMarksThePartThatTheyHaveRead) {
-  using enum model::SectionMode;
-  for (const model::SectionMode mode : {chapters, percent}) {
-    const auto end = [&](std::uint8_t at) { return mode == percent ? std::optional(at) : std::nullopt; };
+  const auto start = [&](model::SectionMode mode) {
+    const auto end = [&](std::uint8_t at) {
+      return mode == model::SectionMode::percent ? std::optional(at) : std::nullopt;
+    };
     const std::vector<model::ClubSectionInput> sections{
         {"Part 1", "2020-01-10", end(30)}, {"Part 2", "2099-01-20", end(60)}, {"Part 3", "2099-02-01", end(100)}};
     model::ClubPage& page = service.add("Night Owls", Role::member);
     service.add_pick(page, {id(101), {}, {}, {"2020-01-01", "2099-02-01", mode, sections}});
-    show(page.club.id).press("I've Read Part 1");
-    rest().press("I've Read Part 2");
-    EXPECT_FALSE(rest().has("I've Read Part 3")) << "the club isn't there yet";
-  }
-  service.local[service.pages.back().club.id] = {.book = id(1)};  // which tells the club by itself
-  EXPECT_FALSE(show(service.pages.back().club.id).has("I've Read Part 1"));
+    return page.club.id;
+  };
+  show(start(model::SectionMode::chapters)).press("I've Read Part 1");
+  rest().press("I've Read Part 2");
+  EXPECT_FALSE(rest().has("I've Read Part 3")) << "the club isn't there yet";
+  EXPECT_FALSE(show(start(model::SectionMode::percent)).has("I've Read Part 1")) << "their progress tells it";
 }
 
 TEST_F(ClubScreen, FiftyPostsAndPagesReadDuringALoadCostOneMore) {
@@ -475,19 +475,14 @@ TEST_F(ClubScreen, AMeetingThatHasEndedIsNoLongerTheNextOne) {
   EXPECT_FALSE(rest().has("Next meeting"));
 }
 
-TEST_F(ClubScreen, MembersSeeHowThePollEndedAndOrganisersOpenTheNext) {
-  for (const Role role : {Role::member, Role::owner}) {
-    const bool organises = role == Role::owner;
-    model::ClubPage& page = service.add("Night Owls", role);
-    page.poll = {.id = id(800), .state = model::PollState::closed, .winner_nomination_id = id(801)};
-    page.poll->nominations = {{.id = id(801), .work = {id(101), "Emma"}, .approvals = 3}};
-    show(page.club.id).menu("Club actions").press(organises ? "Open a Poll…" : "Last Poll");
-    EXPECT_TRUE(says("The poll is closed") && says("Emma") && says("3 votes") && says("Winner"));
-    EXPECT_EQ(window.sheet().has("Open a Poll"), organises);
-    if (organises) window.sheet().press("Open a Poll");
-    EXPECT_EQ(says("Vote for every book"), organises);
-    window.sheet().press("Done");
-  }
+TEST_F(ClubScreen, OrganisersSeeHowThePollEndedAndOpenTheNext) {
+  model::ClubPage& page = service.add("Night Owls", Role::owner);
+  page.poll = {.id = id(800), .state = model::PollState::closed, .winner_nomination_id = id(801)};
+  page.poll->nominations = {{.id = id(801), .work = {id(101), "Emma"}, .approvals = 3}};
+  show(page.club.id).menu("Club actions").press("Open a Poll…");
+  EXPECT_TRUE(says("The poll is closed") && says("Emma") && says("3 votes") && says("Winner"));
+  window.sheet().press("Open a Poll");
+  EXPECT_TRUE(says("Vote for every book"));
 }
 
 TEST_F(ClubScreen, AWorksPageShowsWhoReadsIt) {
