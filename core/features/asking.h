@@ -10,6 +10,11 @@
 
 namespace features {
 
+template <class T>
+constexpr bool is_page = false;
+template <class T>
+constexpr bool is_page<model::Page<T>> = true;
+
 // An operation that asks the service. All its requests go out for the account that it began with, or not at all.
 //
 //   Call<Review> Social::review(Id id) {
@@ -23,9 +28,19 @@ class Asking {
       : context(context), account(std::move(account)), errors(errors), stop(stop) {}
   Asking worded(Errors otherwise) const { return {context, account, otherwise, stop}; }
 
+  // A page may be empty though more follow; then the next one that has something stands for it.
   template <class T>
   T ask(const api_client::Request& request) const {
-    return context.service_for(*account).ask<T>(errors, request, stop).value;
+    const auto once = [&](const api_client::Request& one) {
+      return context.service_for(*account).ask<T>(errors, one, stop).value;
+    };
+    T answer = once(request);
+    if constexpr (is_page<T>) {
+      constexpr int most_pages = 10;
+      for (int read = 1; answer.items.empty() && answer.next_cursor && read < most_pages; ++read)
+        answer = once({.address = next_page(request.address, *answer.next_cursor)});
+    }
+    return answer;
   }
   template <class T>
   T get(std::string address) const {
@@ -43,15 +58,6 @@ class Asking {
       if (failure.error().category != core::ErrorCategory::not_found) throw;
       return {};
     }
-  }
-  // The first page that has something: one may be empty though more follow. `request` makes that of a cursor.
-  template <class F>
-  auto first_page(const F& request) const {
-    constexpr int most_pages = 10;
-    auto page = ask(request(model::Cursor()));
-    for (int read = 1; page.items.empty() && page.next_cursor && read < most_pages; ++read)
-      page = ask(request(page.next_cursor));
-    return page;
   }
   template <class T, class Record>
   T write(const char* method, std::string address, const Record& record, std::optional<std::string> key = {}) const {
@@ -102,6 +108,7 @@ class Asking {
   core::Stop stop;
 
  private:
+  static std::string next_page(std::string address, const std::string& cursor);
   static bool has_all(const json::Value& thing, std::string_view change);
 };
 

@@ -191,10 +191,8 @@ class ClubFeature final : public interface::ClubClient {
   }
   Call<Found> workClubs(Id work) override {
     return ask([=](Service service) {
-      return service.first_page(
-          [address = api_client::work_address(valid("work_id", work), "/clubs")](const model::Cursor& next) {
-            return api_client::RequestFor<Found>{{.address = page_address(address, next, clubs_a_work)}};
-          });
+      return service.get<Found>(
+          page_address(api_client::work_address(valid("work_id", work), "/clubs"), {}, clubs_a_work));
     });
   }
 

@@ -43,26 +43,13 @@ bool keep_first(Page<T>& page, std::size_t most) {
   return has_more;
 }
 
-template <class F>
-auto begin(const Asking& service, const F& request) {
-  return service.beside([=](const Asking& same) { return same.first_page(request); });
-}
-template <class T>
-auto begin_list(const Asking& service, const std::string& handle, const char* name,
-                std::optional<std::uint32_t> most = {}) {
-  return begin(service, [=](const model::Cursor& next) { return api_client::user_page<T>(handle, name, next, most); });
-}
-
 void add_sections(const Asking& service, const std::string& handle, model::ProfilePageData& page) {
-  const auto shelf = [&](model::Shelf which, std::uint32_t most) {
-    return begin(service, [=](const model::Cursor& next) { return api_client::user_shelf(handle, which, next, most); });
-  };
-  const auto reading = shelf(model::Shelf::reading, most_reading);
-  const auto reviews = begin_list<model::Review>(service, handle, "/reviews", most_reviews);
-  const auto read = shelf(model::Shelf::read, most_read);
-  const auto ratings = begin_list<model::RatingView>(service, handle, "/ratings", most_read);
-  const auto quotes = begin_list<model::Quote>(service, handle, "/quotes");
-  const auto lists = begin_list<model::BookList>(service, handle, "/lists");
+  const auto reading = service.begin(api_client::user_shelf(handle, model::Shelf::reading, {}, most_reading));
+  const auto reviews = service.begin(api_client::user_page<model::Review>(handle, "/reviews", {}, most_reviews));
+  const auto read = service.begin(api_client::user_shelf(handle, model::Shelf::read, {}, most_read));
+  const auto ratings = service.begin(api_client::user_page<model::RatingView>(handle, "/ratings", {}, most_read));
+  const auto quotes = service.begin(api_client::user_page<model::Quote>(handle, "/quotes", {}, {}));
+  const auto lists = service.begin(api_client::user_lists(handle, {}));
 
   const auto section = [&]<class T>(ProfileSection which, const core::Work<Page<T>>& answer) -> Page<T> {
     try {

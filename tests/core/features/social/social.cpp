@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 
+#include "core/interface/clubs.h"
 #include "core/interface/highlights.h"
 #include "core/sync/op.h"
 #include "tests/core/cache/library.h"
@@ -144,6 +145,24 @@ TEST_F(Social, AProfileShowsTheSectionsThatCouldBeLoaded) {
   ASSERT_EQ(page.read_recently.size(), 2u);
   EXPECT_EQ(page.read_recently[0], (model::ReadEntry{id, "Emma", 7, "2024-03-05", "2024-03-05T00:00:00Z"}));
   EXPECT_EQ(social.cachedProfilePage(" @ANN"), page);
+}
+
+TEST_F(Social, AListGoesOnBehindAPageThatIsEmpty) {
+  const std::string shelves = "GET " + ann + "/custom-shelves", clubs = "GET /v1/social/clubs/search";
+  const auto script = [this](const std::string& request, const std::string& rows) {
+    on(request, [rows](Visit& visit, const std::string&) {
+      const bool is_second = visit.query.contains("cursor=b%26c"), is_last = visit.query.contains("cursor=d");
+      visit.answer(200,
+                   is_last ? rows : R"({"items":[],"next_cursor":")" + std::string(is_second ? "d" : "b&c") + "\"}");
+    });
+  };
+  script(shelves, json::encode(Page<model::CustomShelf>{{{.id = id}}}));
+  script(clubs, json::encode(Page<model::DiscoveredClub>{{{.club = {.id = id}}}}));
+  EXPECT_EQ(loop.result(clients.public_shelves->userCustomShelves("ann", {})).value().items.size(), 1u);
+  EXPECT_EQ(seen(), shelves + "\n" + shelves + "?cursor=b%26c\n" + shelves + "?cursor=d");
+  EXPECT_EQ(loop.result(clients.clubs->searchClubs("owl", "a")).value().items.size(), 1u);
+  const std::string start = clubs + "?limit=20&cursor=";
+  EXPECT_EQ(seen(), start + "a&q=owl\n" + start + "b%26c&q=owl\n" + start + "d&q=owl");
 }
 
 TEST_F(Social, StoredPagesOfAReaderGoWhenTheyMayNoLongerBeSeen) {
