@@ -30,10 +30,11 @@ void WorkSearch::ask(core::Call<model::CatalogSearchOutcome> call) {
   job_.run(std::move(call), [this](core::Result<model::CatalogSearchOutcome> outcome) {
     if (outcome) return take(std::move(*outcome));
     if (outcome.error().is_cancelled()) return;
+    const bool hasFound = !hits.peek().empty() && model::normalize_query(text.peek()) == resultsQuery.peek();
     moreComing = false;
-    notice = std::nullopt;
+    notice = hasFound ? std::optional(model::unreachable_notice(true)) : std::nullopt;
     failure = readable(outcome.error());
-    phase = Phase::failed;
+    phase = hasFound ? Phase::results : Phase::failed;
   });
 }
 
