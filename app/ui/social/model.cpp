@@ -171,6 +171,16 @@ void SocialModel::guessBlocked(const std::string& handle, bool blocked) {
   if (hides(handle, 0) != wasHidden) tell(Change::hiding, handle);
 }
 
+void SocialModel::askIfBlocked(const std::string& handle, Job& job) {
+  job.run(client.profilePeople(handle, true, {}), [this, handle](const auto& followers) {
+    using enum core::ErrorCategory;
+    if (followers || followers.error().category == forbidden)
+      guessBlocked(handle, false);
+    else if (followers.error().category == not_found)
+      guessBlocked(handle, true);
+  });
+}
+
 bool SocialModel::hides(const std::string& handle, Wishes::Moment asked) const {
   return isBlocked(handle) || library.wishes.shown(muteKey(handle), false, asked);
 }
@@ -189,10 +199,10 @@ void SocialModel::follow(const std::string& handle, model::AccountVisibility vis
   const auto ended = [this, handle](const core::Result<FollowStatus>& status) {
     followsUnderWay.edit([&](auto& handles) { handles.erase(handle); });
     if (!status) {
-      // Who is there and can't be followed was blocked on another computer.
+      // Who is there and can't be followed may have been blocked on another computer.
       if (status.error().category == core::ErrorCategory::not_found)
         job_.run(client.profile(handle), [this, handle](const core::Result<model::Profile>& there) {
-          if (there) guessBlocked(handle, true);
+          if (there) askIfBlocked(handle, job_);
         });
       return;
     }

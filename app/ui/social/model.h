@@ -81,6 +81,8 @@ class SocialModel final : public AccountModel {
   // No answer tells of a block, so whom the reader has blocked on another computer is guessed. What they did here
   // counts before that.
   void guessBlocked(const std::string& handle, bool);
+  // Guesses it of one who is there: if the reader blocks them, the service finds nothing but their profile.
+  void askIfBlocked(const std::string& handle, Job&);
   bool hides(const std::string& handle, Wishes::Moment asked) const;  // muted since, or blocked: filter them out
   void follow(const std::string& handle, model::AccountVisibility);
   void unfollow(const std::string& handle);  // or withdraws the request; can be undone

@@ -8,17 +8,6 @@ namespace app {
 
 using model::FollowStatus;
 
-// Of whom the reader blocks, the service finds the profile at most.
-static void askIfBlocked(SocialModel& social, Job& job, const std::string& handle) {
-  job.run(social.client.profilePeople(handle, true, {}), [=, &social](const auto& followers) {
-    using enum core::ErrorCategory;
-    if (followers || followers.error().category == forbidden)
-      social.guessBlocked(handle, false);
-    else if (followers.error().category == not_found)
-      social.guessBlocked(handle, true);
-  });
-}
-
 void askAgain(SocialModel& social, Job& job, const std::string& handle) {
   job.run(social.client.profile(handle),
           [=, &social, asked = social.library.wishes.now()](const core::Result<model::Profile>& profile) {
@@ -29,7 +18,7 @@ void askAgain(SocialModel& social, Job& job, const std::string& handle) {
             wishes.settle(key, said);
             if (social.onChange) social.onChange(SocialModel::Change::hiding, handle);
           });
-  if (social.isBlocked(handle)) askIfBlocked(social, job, handle);
+  if (social.isBlocked(handle)) social.askIfBlocked(handle, job);
 }
 
 // --- A reader's page
@@ -72,7 +61,7 @@ void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
     if (isOld) social.loadMe();
     // Of a private reader the service finds no more either way.
     if (isEmpty() && !page.peek()->locked && !page.peek()->profile.relationship.is_self)
-      askIfBlocked(social, job_, handle);
+      social.askIfBlocked(handle, job_);
     return;
   }
   const core::CoreError& error = answer.error();

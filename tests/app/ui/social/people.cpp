@@ -287,6 +287,9 @@ TEST_F(Readers, APageThatComesBackIsReadAgainAndKnowsOfBlocksFromElsewhere) {
   EXPECT_EQ(page.place(notice).w, 640) << "however wide the page is";
   errors["follow"] = gone;
   press("profile-follow");
+  EXPECT_FALSE(says("You blocked @cora")) << "a refusal alone tells of no block";
+  errors["profilePeople"] = gone;
+  press("profile-follow");
   EXPECT_TRUE(says("You blocked @cora"));
 }
 
