@@ -76,10 +76,12 @@ static View sorry(ReaderModel& model) {
 
 // --- The pages
 
-// Sentence by sentence. With nothing selected, only Shift+Down does.
+// Sentence by sentence. With nothing selected, only Shift+Down does. Down and Up alone move an enlarged page until keys
+// have chosen something there, which brings it into sight.
 static bool choosesPassage(ReaderModel& model, const KeyPress& key) {
   const bool forward = key.key == "Down", isPart = key.modifiers & Shift;
   if (!model.choose || !(forward || key.key == "Up") || !(model.isSelected() || (forward && isPart))) return false;
+  if (!isPart && model.zoom.peek() != PdfZoom() && !model.selectionBox.peek()) return false;
   model.choose(forward, isPart);
   return true;
 }

@@ -319,7 +319,11 @@ TEST_F(PdfScreen, AnEnlargedPageIsReadToItsFootBeforeItTurns) {
   Probe& window = show();
   model->zoom = PdfZoom{3};
   settle();
-  window.key("Home").key("PageDown");
+  window.key("Home");
+  drag(at(82, 15), at(112, 15));
+  window.key("Down");
+  EXPECT_GT(model->scrolled.offset, 0) << "and no other words are selected";
+  window.key("PageDown");
   EXPECT_EQ(page(), 0u);
   EXPECT_EQ(model->scrolled.left(), 0);
   window.key("PageDown");
