@@ -489,12 +489,15 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
            });
 }
 
-// What was written to it meanwhile in the library's window, or on another computer, goes on in an editor left open.
-void ReaderModel::takeUp(const model::ReaderMark& stored) {
-  if (!editing.peek() || editing.peek()->highlight_id != stored.highlight_id) return;
-  const std::string written = stored.note.value_or("");
-  if (known_.insert(stored.note).second) note = hasNewNote() ? model::joined_notes(note, written) : written;
-  editing = stored;
+// What was written to it meanwhile in the library's window, or on another computer, goes on in an editor left open. An
+// answer may be older than the note that is stored now; while one is on its way, nobody knows which that is.
+void ReaderModel::takeUp(model::ReaderMark now) {
+  if (!editing.peek() || editing.peek()->highlight_id != now.highlight_id) return;
+  const std::optional<std::string>& seen = editing.peek()->note;
+  now.note = storing.peek() || !hooks_.storedNote ? seen : hooks_.storedNote(now.highlight_id);
+  const std::string written = now.note.value_or("");
+  if (now.note != seen) note = hasNewNote() ? model::joined_notes(note, written) : written;
+  editing = std::move(now);
 }
 
 void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std::string> colour, bool withNote) {
@@ -527,9 +530,9 @@ void ReaderModel::editHighlight(const core::Id& highlight) {
 void ReaderModel::edit(const model::ReaderMark& mark, bool withNote) {
   if (editing.peek()) return;  // with what was typed there
   editingNote = withNote;
-  known_ = {mark.note};
   note = mark.note.value_or("");
   editing = mark;
+  takeUp(mark);
 }
 
 void ReaderModel::change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>& f) {
@@ -562,6 +565,7 @@ bool ReaderModel::hasNewNote() const {
 
 void ReaderModel::leaveEditor() {
   highlightError = "";
+  is_leaving_ = false;
   editing = std::nullopt;
   if (is_closing_) close();
 }
@@ -569,27 +573,29 @@ void ReaderModel::leaveEditor() {
 void ReaderModel::endEditing() {
   if (!editing.peek()) return;
   highlightError = "";
+  is_leaving_ = true;
+  if (storing.peek()) return;  // and then comes back
   if (!hasNewNote() || !book.peek()) return leaveEditor();
-  storeNote([this] { endEditing(); });  // more may have been typed
+  storeNote();
 }
 
-void ReaderModel::storeNote(Action stored) {
-  if (!hasNewNote() || !book.peek()) return;
+void ReaderModel::storeNote() {
+  if (!hasNewNote() || !book.peek() || storing.peek()) return;
+  takeUp(*editing.peek());  // a sync tells only at its end what it has brought
   const core::Id highlight = editing.peek()->highlight_id;
-  if (hooks_.storedNote) {  // a sync tells only at its end what it has brought
-    model::ReaderMark now = *editing.peek();
-    now.note = hooks_.storedNote(highlight);
-    takeUp(now);
-  }
   std::optional<std::string> typed(core::trim(note.peek()));
   if (typed->empty()) typed.reset();
-  known_.insert(typed);
-  storing = storing.peek() + 1;
+  storing = true;
   job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
-    storing = storing.peek() - 1;
+    storing = false;
     if (done) change(highlight, [&](model::ReaderMark& mark) { mark.note = typed; });
     highlightsChanged(done);
-    if (done && stored && editing.peek() && editing.peek()->highlight_id == highlight) stored();
+    if (!done)
+      is_leaving_ = false;
+    else if (is_leaving_)
+      endEditing();
+    else if (!typing_.isRunning())
+      storeNote();  // more was typed, and to be stored meanwhile
   });
 }
 

@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -133,7 +132,7 @@ class ReaderModel {
   Prop<std::optional<model::ReaderMark>> editing{};  // in the editor
   Prop<bool> editingNote{false};                     // which was opened to write a note
   Prop<std::string> note{};                          // as typed there
-  Prop<int> storing{0};                              // notes that are on their way
+  Prop<bool> storing{false};                         // a note is on its way
   Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
   Prop<std::string> highlightError{};                // empty: none
   Prop<bool> barFocused{false};                      // the bar beside it has the keys
@@ -151,7 +150,7 @@ class ReaderModel {
   void setColour(const std::string&);
   void deleteEditing();
   bool hasNewNote() const;
-  void storeNote(Action stored = {});                    // as far as it is written
+  void storeNote();                                      // as far as it is written
   void leaveEditor();                                    // without the note
   void endEditing();                                     // stores the note first, and stays open when that fails
   static constexpr std::chrono::seconds typingPause{2};  // after which it is stored as far as it is written
@@ -175,7 +174,7 @@ class ReaderModel {
   void endNotice();
   void acted(const core::Result<void>&);  // what its button did
   void edit(const model::ReaderMark&, bool withNote);
-  void takeUp(const model::ReaderMark&);
+  void takeUp(model::ReaderMark now);
   void change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>&);
   void highlightsChanged(const core::Result<void>&);
 
@@ -193,7 +192,7 @@ class ReaderModel {
   core::Clock::Time left_;   // when the program was last used
   bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
-  std::set<std::optional<std::string>> known_;  // notes to the editor: an answer may bring an older one late
+  bool is_leaving_ = false;  // the editor closes once its note is stored
   Timer saving_, offering_, typing_, calling_, saying_;
   const Action unlisten_;
   Job opening_;

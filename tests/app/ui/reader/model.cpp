@@ -755,43 +755,81 @@ TEST_F(Reader, ANoteIsStoredWhileItIsBeingTyped) {
   EXPECT_TRUE(*reader->editing);
 }
 
-TEST_F(Reader, AnEditorLeftOpenLosesNothingThatIsWrittenElsewhere) {
-  auto reader = open();
-  highlight(*reader);
-  const auto write = [&](const char* text) {
-    fakes.library.highlights.at(0).note = text;
-    reader->marks(0, "the salt road", [](const auto&) {});
-    loop.run_steps();
-  };
-  write("Where they met");
-  EXPECT_EQ(reader->note, "Where they met");
-  reader->note = "Where they met again";
-  write("By the sea");
-  reader->endEditing();
-  loop.run_steps();
-  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met again\n\nBy the sea");
-}
-
-// A sync applies what it brings at once, and tells the window only at its end.
-TEST_F(Reader, ANoteJoinsWhatWasWrittenElsewhereThoughNobodyHasToldOfIt) {
+TEST_F(Reader, AnEditorLeftOpenFollowsWhatIsWrittenElsewhere) {
   auto reader = open({.storedNote = [this](const auto&) { return fakes.library.highlights.at(0).note; }});
   highlight(*reader);
-  reader->note = "Where they met";
-  reader->storeNote();
-  reader->note = "Where they meet";
-  reader->storeNote();  // the one before is still on its way
-  loop.run_steps();
   std::optional<std::string>& stored = fakes.library.highlights.at(0).note;
-  EXPECT_EQ(stored, "Where they meet");
-  stored = "Where they met";  // as an answer tells that was asked for before
-  reader->marks(0, "the salt road", [](const auto&) {});
-  loop.run_steps();
-  EXPECT_EQ(*reader->note, "Where they meet");
-  stored = "By the sea";
+  for (const auto& text : {std::optional<std::string>("Where they met"), {}}) {
+    stored = text;
+    reader->marks(0, "the salt road", [](const auto&) {});
+    loop.run_steps();
+    EXPECT_EQ(reader->note, text.value_or(""));
+  }
   reader->note = "Where they met again";
+  stored = "By the sea";  // by a sync, which tells only at its end what it has brought
   reader->endEditing();
   loop.run_steps();
-  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met again\n\nBy the sea");
+  EXPECT_EQ(stored, "Where they met again\n\nBy the sea");
+}
+
+// The reader and somebody elsewhere write and delete, and answers come late.
+TEST_F(Reader, NoWordOfANoteIsLostOrComesBack) {
+  std::mt19937 random{support::seed()};
+  const auto words = [](const std::string& text) {
+    std::istringstream all(text);
+    return std::set<std::string>(std::istream_iterator<std::string>(all), {});
+  };
+  for (int round = 0; round < 1000; ++round) {
+    fakes.library.highlights.clear();
+    auto reader = open({.storedNote = [this](const auto&) { return fakes.library.highlights.at(0).note; }});
+    highlight(*reader);
+    std::optional<std::string>& stored = fakes.library.highlights.at(0).note;
+    std::set<std::string> kept, gone;
+    std::string told;
+    for (int step = 0; step < 12; ++step) {
+      const std::string word = "word" + std::to_string(step);
+      const std::set<std::string> shown = words(reader->note), before = words(stored.value_or(""));
+      const auto deed = random() % 9;
+      told += " " + std::to_string(deed);
+      switch (deed) {
+        case 0:
+        case 1:
+          reader->note = *reader->note + " " + word;
+          kept.insert(word);
+          for (const std::string& each : shown) gone.erase(each);  // the reader goes on with them
+          break;
+        case 2:
+          reader->note = "";
+          for (const std::string& each : shown) kept.erase(each), gone.insert(each);
+          break;
+        case 3:
+        case 4:  // elsewhere
+          for (const std::string& each : before) {
+            kept.erase(each);
+            if (shown == before) gone.insert(each);
+          }
+          stored = deed == 3 ? std::optional(word) : std::nullopt;
+          if (stored) kept.insert(word);
+          break;
+        case 5: reader->marks(0, "the salt road", [](const auto&) {}); break;
+        case 6: reader->storeNote(); break;
+        case 7: {
+          std::map<std::string, core::CoreError>& errors = fakes.library.errors;
+          if (!errors.erase("setHighlightNote")) errors["setHighlightNote"] = {.cause = core::Cause::disk_full};
+          break;
+        }
+        default: loop.run_steps();
+      }
+    }
+    loop.run_steps();
+    fakes.library.errors.clear();
+    reader->endEditing();
+    loop.run_steps();
+    ASSERT_FALSE(*reader->editing);
+    const std::set<std::string> left = words(stored.value_or(""));
+    for (const std::string& each : kept) ASSERT_TRUE(left.contains(each)) << each << " after" << told;
+    for (const std::string& each : gone) ASSERT_FALSE(left.contains(each)) << each << " after" << told;
+  }
 }
 
 // As when the account changes: nobody is told of an error, and everything can be asked for again.
