@@ -20,16 +20,33 @@ const marks = (() => {
         size([link, ...link.querySelectorAll("*")].at(-1)) < size(words);
   };
 
+  // As the number of a note does in the list of them.
+  const beginsLine = (node) => {
+    const before = node.previousSibling;
+    if (!before) return !isInline(node.parentElement) || beginsLine(node.parentElement);
+    return before.localName === "br" || (!before.textContent.trim() && beginsLine(before));
+  };
+
   // Without how its words are read, which stands beside them in Japanese, without the numbers of notes, and without
   // where words may be parted: no search would find them.
   const quoted = () => {
     const range = selected(), {commonAncestorContainer: around} = range ?? {};
     const aside = [...around?.querySelectorAll?.("rt, a[*|href]") ?? []].filter(
-        (part) => range.intersectsNode(part) && (part.localName === "rt" || isNoteNumber(part)));
+        (part) => range.intersectsNode(part) && (part.localName === "rt" || (isNoteNumber(part) && !beginsLine(part))));
+    const text = () => getSelection().toString().replaceAll("\u00AD", ""), whole = text();
+    if (!aside.length) return whole;
     for (const part of aside) part.setAttribute("qvl-aside", "");
-    const text = getSelection().toString().replaceAll("\u00AD", "");
+    const left = text(), signs = [];
     for (const part of aside) part.removeAttribute("qvl-aside");
-    return aside.length ? text.replace(/ (?=[ ,]|\.( |$))/gm, "") : text;  // it stood before a number
+    let at = 0;
+    for (const sign of left) {
+      if (!whole.startsWith(sign, at)) {  // something stood aside here
+        at = whole.indexOf(sign, at);
+        if (/[\s.,;:!?)]/.test(sign) && signs.at(-1) === " ") signs.pop();
+      }
+      signs.push(sign), at += sign.length;
+    }
+    return signs.join("");
   };
 
   // The engine would copy the look of the page, too: light letters, which nobody can read on white paper.

@@ -89,6 +89,21 @@ TEST_F(Passages, APassageGrowsAndShrinksSentenceBySentence) {
   EXPECT_EQ(selected(), R"("is here.")");
 }
 
+TEST_F(Passages, WithoutTheNumbersOfNotesAQuoteIsAsItWasPrinted) {
+  static constexpr const char* cases[][2] = {
+      {"<p>“Why . . . ” Then <a href='#n'>[2]</a> <a href='#n'>[3]</a>, . + ~ <a href='#n'>[4]</a>.</p>",
+       "“Why . . . ” Then, . + ~."},
+      {"<p>\n<sup><a href='#r'>1</a></sup>. See Smith<sup><a href='#n'>*</a></sup>.<br/>\n<a href='#r'>[2]</a> "
+       "Ibid.</p>",
+       "1. See Smith.\\n[2] Ibid."},
+  };
+  for (const auto& [body, quote] : cases) {
+    open(body);
+    page->run("getSelection().selectAllChildren(document.body)");
+    EXPECT_EQ(selected(), '"' + std::string(quote) + '"');
+  }
+}
+
 TEST_F(Passages, ThePageTurnsToASentenceThatBeginsOnAnother) {
   std::string words;
   for (int i = 0; i < 450; ++i) words += "word" + std::to_string(i) + " ";  // a page and a half
