@@ -29,13 +29,19 @@ QImage paintedWhole(Window& window) {
   return surfaceOf(window).picture().copy();
 }
 
+// By more than one level of a colour, which Qt rounds differently with another clip on ARM.
+bool isOther(QRgb a, QRgb b) {
+  return std::max({std::abs(qRed(a) - qRed(b)), std::abs(qGreen(a) - qGreen(b)), std::abs(qBlue(a) - qBlue(b)),
+                   std::abs(qAlpha(a) - qAlpha(b))}) > 1;
+}
+
 // The rectangle in which two pictures differ; empty: nowhere.
 std::string difference(const QImage& a, const QImage& b) {
   if (a == b) return {};
   QRect found;
   for (int y = 0; y < a.height(); ++y)
     for (int x = 0; x < a.width(); ++x)
-      if (a.pixel(x, y) != b.pixel(x, y)) found |= QRect(x, y, 1, 1);
+      if (isOther(a.pixel(x, y), b.pixel(x, y))) found |= QRect(x, y, 1, 1);
   if (found.isNull()) return {};
   return std::to_string(found.x()) + ',' + std::to_string(found.y()) + ' ' + std::to_string(found.width()) + 'x' +
          std::to_string(found.height());
