@@ -30,6 +30,7 @@
 
 #include "app/job.h"
 #include "core/base/memory.h"
+#include "core/features/reader/anchor.h"
 
 namespace shell {
 
@@ -111,6 +112,20 @@ static QByteArray pageWith(const QUrl& picture) {
   return (R"(<html xmlns="http://www.w3.org/1999/xhtml"><body><img src="./)" + name + R"("/></body></html>)").toUtf8();
 }
 
+// One letter of Chinese, Japanese or Korean says as much as several others.
+static bool isWrittenInWideLetters(const QByteArray& page) {
+  qsizetype wide = 0, others = 0;
+  const std::string start = features::xhtml_text(std::string_view(page).substr(0, 100'000));
+  for (const QChar letter : QString::fromStdString(start)) {
+    if (!letter.isLetter()) continue;
+    const QChar::Script script = letter.script();
+    const bool is_wide = script == QChar::Script_Han || script == QChar::Script_Hiragana ||
+                         script == QChar::Script_Katakana || script == QChar::Script_Hangul;
+    ++(is_wide ? wide : others);
+  }
+  return 5 * wide > others;
+}
+
 namespace {
 
 class Files final : public QWebEngineUrlSchemeHandler {
@@ -130,11 +145,11 @@ class Files final : public QWebEngineUrlSchemeHandler {
                  bytes->setData(pageWith(request->requestUrl())), type = "application/xhtml+xml";
                if (isDocument && type == "application/xhtml+xml") hide(bytes->buffer());
                request->reply(type, bytes);
-               if (isDocument && onDocument) onDocument(request->requestUrl());
+               if (isDocument && onDocument) onDocument(request->requestUrl(), bytes->data());
              });
   }
 
-  std::function<void(const QUrl&)> onDocument;  // the engine has got it
+  std::function<void(const QUrl&, const QByteArray&)> onDocument;  // the engine has got it
 
  private:
   std::shared_ptr<interface::ReaderBook> book_;
@@ -260,7 +275,8 @@ class WebPage final : public app::BookPage {
       });
     });
     // The engine waits for the document before, which may never be done.
-    files->onDocument = [this](const QUrl& address) {
+    files->onDocument = [this](const QUrl& address, const QByteArray& page) {
+      setFonts(page);
       ++given_;
       QTimer::singleShot(longest_silence, &alive_, [=, this] {
         const auto process = pid_t(document_->renderProcessPid());
@@ -338,6 +354,18 @@ class WebPage final : public app::BookPage {
     tries_ = 0;
     has_come_ = false;
     document_->load(address_);
+  }
+  // For what names none. The engine would take those of the desktop's language, and in a Chinese one the apostrophe is
+  // as wide as any letter. It hears of them before the script lays out the page.
+  void setFonts(const QByteArray& page) {
+    using Settings = QWebEngineSettings;
+    const bool are_those_of_desktop = isWrittenInWideLetters(page);
+    for (const auto& [kind, name] : {std::pair(Settings::StandardFont, "Noto Serif"),
+                                     {Settings::SerifFont, "Noto Serif"},
+                                     {Settings::SansSerifFont, "Noto Sans"},
+                                     {Settings::FixedFont, "Noto Sans Mono"}})
+      are_those_of_desktop ? document_->settings()->resetFontFamily(kind)
+                           : document_->settings()->setFontFamily(kind, name);
   }
   void uncover() {
     if (window_) before_->hide();

@@ -13,6 +13,7 @@ class Application : public testing::Environment {
   void SetUp() override {
     static int count = 1;
     static char name[] = "test", *arguments[] = {name, nullptr};
+    qputenv("FC_LANG", "zh-cn");  // the fonts are those of a Chinese desktop, and no book may show it
     shell::prepareWebEngine();
     app_ = std::make_unique<QApplication>(count, arguments);
     loop_ = std::make_unique<shell::MainLoop>();

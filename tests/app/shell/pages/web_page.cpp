@@ -76,6 +76,23 @@ TEST_F(WebPage, ThePageBeforeStaysInSightUntilTheNextHasPages) {
   EXPECT_TRUE(seen_within(20s, "blue"));
 }
 
+// An apostrophe was as wide as any letter, as Chinese fonts have it.
+TEST_F(WebPage, LettersAreThoseOfTheBooksLanguageNotOfTheDesktops) {
+  const std::string start = "<html xmlns='http://www.w3.org/1999/xhtml'><body style='font-size: 20px'>";
+  const auto widest = [&](const std::string& before, const std::string& after) {
+    std::string lines;
+    for (const char* const font : {"", "serif", "sans-serif", "monospace", "missing"})
+      lines += "<p style='font-family: " + std::string(font) + "'>" + before + "<i>’</i>" + after + "</p>";
+    book->files["chapter"] = {start + lines + "</body></html>", "application/xhtml+xml"};
+    show("chapter");
+    return std::stod(ask("Math.max(...[...document.querySelectorAll('i')].map((sign) => sign.offsetWidth))"));
+  };
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_LT(widest("It", "s a book of one’s own, about 中国"), 13);
+    EXPECT_EQ(widest("It’s ‘学而时习之", "有朋自远方来"), 20);
+  }
+}
+
 // A book may ask for whatever it likes: nothing runs, and nobody outside of the book hears of its reader.
 TEST_F(WebPage, AHostileBookRunsNothingAndReachesNobody) {
   QTcpServer server;
