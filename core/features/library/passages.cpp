@@ -99,6 +99,17 @@ std::optional<Id> named_in_file(const service::Account& account, std::span<const
   return MatchIndex(files).match(names).sure();
 }
 
+// "Emma" for "Emma: A Novel", unless another book is like it, too.
+std::optional<Id> only_likeness(const service::Account& account, const Match& match, std::span<const Id> books,
+                                const model::BookMetadata& names) {
+  if (match.sign() != Match::likeness) return {};
+  std::vector<model::BookSummary> others;
+  for (const Id& book : books)
+    if (book != match.any())
+      if (auto other = account.cache->book(book)) others.push_back(*std::move(other));
+  return MatchIndex(others).match(names) ? std::nullopt : std::optional(match.any());
+}
+
 std::size_t count_in(const std::string& text, const std::set<std::string>& pieces) {
   return std::ranges::count_if(pieces, [&](const std::string& piece) {
     return std::search(text.begin(), text.end(), std::boyer_moore_horspool_searcher(piece.begin(), piece.end())) !=
@@ -159,8 +170,11 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
     search.pieces = pieces_of(asked[i].texts);
     std::vector<Id> books = library.kin(asked[i].names);
     const Match match = library.match(asked[i].names);
-    if (!asked[i].has_namesake) search.named = match.sure();
-    if (!asked[i].has_namesake && !search.named) search.named = named_in_file(account, books, asked[i].names);
+    if (!asked[i].has_namesake) {
+      search.named = match.sure();
+      if (!search.named) search.named = named_in_file(account, books, asked[i].names);
+      if (!search.named) search.named = only_likeness(account, match, books, asked[i].names);
+    }
     if (search.pieces.empty()) continue;
 
     // What is only like it still comes before what has the same words, as a collection with it.

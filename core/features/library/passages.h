@@ -17,7 +17,8 @@ struct Passages {
 
 // Which books of the library they are from; one for each, or nothing. Names only propose a book: shops, catalogs and
 // editions have their own, and a translation often has the same. It is the one in whose text half of the longest
-// passages stand. Where no text is on this computer, or there are no words to compare, only a sure name counts.
+// passages stand. Where no text is on this computer, or there are no words to compare, the name decides if it is sure,
+// or if only one book is like it but for a subtitle.
 //
 // Each text is read once, and not again for the same passages (`find_books` remembers in the cache what it has looked
 // into in vain). For workers.

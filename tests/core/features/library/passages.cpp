@@ -124,7 +124,15 @@ TEST_F(Clippings, FindTheirBookAlsoWhenTheCatalogHasRenamedIt) {
   const Id book = add_book({{"metadata", json::to_value(file)}, {"catalog_link", json::to_value(link)}});
   EXPECT_EQ(cache().book(book).value().metadata.title, "Streets");
   EXPECT_EQ(book_of("Short", file.title), book);
-  EXPECT_EQ(book_of("Brief", "Streets: A Novel"), std::nullopt);
+}
+
+TEST_F(Clippings, OfSingleWordsGoToTheOnlyBookThatIsCalledSoButForASubtitle) {
+  const Id book = import(epub("Streets", english));
+  EXPECT_EQ(book_of("Short", "Streets: A Novel"), book);
+  EXPECT_EQ(book_of(german, "Streets: A Novel"), std::nullopt);
+  import(epub("Lanes: An Atlas", english));
+  import(epub("Lanes: A Novel", english));
+  EXPECT_EQ(book_of("Brief", "Lanes"), std::nullopt);
 }
 
 TEST_F(Clippings, WaitForATextThatIsNotOnThisComputerYet) {
@@ -133,7 +141,7 @@ TEST_F(Clippings, WaitForATextThatIsNotOnThisComputerYet) {
   EXPECT_EQ(book_of(english.substr(20, 150), "Streets"), book);  // whose text is here, though no reader opened it
   const auto files = cache().book_blobs(book);
   for (const cache::Blob& file : files) cache().remove_blob(file.hash);
-  EXPECT_EQ(book_of(passage, "Streets"), std::nullopt);
+  EXPECT_EQ(book_of(passage, "Streets (Z-Library)"), std::nullopt);
   sync();
   EXPECT_EQ(book_now(passage), std::nullopt);
   get(clients.reader->openReader(book, "Desk", [](model::Progress) {}));
