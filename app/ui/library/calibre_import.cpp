@@ -95,7 +95,7 @@ void CalibreImportModel::read(const std::string& path, bool isWanted) {
   if (isRunning()) return;
   begin(path);  // on a slow disk it takes a while
   job_.run(client_.calibreLibraryInfo(path), [=, this](const core::Result<interface::CalibreLibraryInfo>& info) {
-    const bool begins = info && (isWanted || info->imported < info->importable);
+    const bool begins = info && (isWanted || info->imported + refused_[path] < info->importable);
     if (!begins) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
     if (!info && info.error().is_cancelled()) return void(state = Stopped{});
     state = std::nullopt;
@@ -118,11 +118,13 @@ void CalibreImportModel::start(const std::string& path, const model::CalibreRead
     if (!refresh_.isRunning())
       refresh_.start(Imports::refreshPause, [this] { library_.sync.background(Imports::refreshPause, [] {}); });
   });
-  job_.run(client_.importCalibreLibrary(path, columns, ratings, report), [this](core::Result<CalibreImportReport> end) {
+  const auto ended = [this, path](core::Result<CalibreImportReport> end) {
     refresh_.cancel();
+    if (end) refused_[path] = end->added + end->matched == 0 ? end->failed.size() : 0;
     state = end ? Outcome(*std::move(end)) : end.error().is_cancelled() ? Outcome(Stopped{}) : Outcome(end.error());
     if (library_.account.isReady()) library_.sync.settleInBackground();
-  });
+  };
+  job_.run(client_.importCalibreLibrary(path, columns, ratings, report), ended);
 }
 
 void CalibreImportModel::cancel() { job_.cancel(); }

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <optional>
 #include <string>
 #include <variant>
@@ -24,7 +25,7 @@ class CalibreImportModel final : public AccountModel {
   std::string summary() const;
 
   // The library that calibre's settings name, else one that the reader chooses, with the columns that it suggests. They
-  // are asked also when that one has no new books, since they may have another.
+  // are asked also when that one has no new books, or only such as couldn't be added, since they may have another.
   void importFromCalibre();
   void start(const std::string& path, const model::CalibreReadColumns&, bool ratings);  // unless one runs
   void cancel();
@@ -41,7 +42,8 @@ class CalibreImportModel final : public AccountModel {
 
   LibraryModel& library_;
   interface::CalibreClient& client_;
-  Timer refresh_;  // of the list, now and then
+  Timer refresh_;                               // of the list, now and then
+  std::map<std::string, std::size_t> refused_;  // books, by libraries whose last import added none
   Job job_;
 };
 

@@ -64,6 +64,22 @@ TEST_F(CalibreImport, AsksForAnotherLibraryWhereTheFirstHasNoNewBooks) {
   EXPECT_EQ(calibre.imports[0].library, "/other");
 }
 
+TEST_F(CalibreImport, AsksForAnotherLibraryWhereTheRestOfTheFirstCantBeAdded) {
+  calibre.libraries = {{"/books"}};
+  calibre.info.imported = calibre.info.importable - 1;
+  calibre.report = {.skipped = 117, .failed = {{"Emma", "Its file is damaged."}}};
+  computer.desktop.files = {"/other"};
+  const auto libraryOfNext = [&] {
+    import.importFromCalibre();
+    settle(page);
+    return calibre.imports.back().library;
+  };
+  EXPECT_EQ(libraryOfNext(), "/books");
+  EXPECT_EQ(libraryOfNext(), "/other");
+  --calibre.info.imported;  // another book is there
+  EXPECT_EQ(libraryOfNext(), "/books");
+}
+
 TEST_F(CalibreImport, TheBarShowsThatTheLibraryIsLookedAt) {
   calibre.libraries = {{"/books"}};
   fakes.library.hold("calibreLibraryInfo");
