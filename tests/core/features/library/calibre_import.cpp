@@ -391,6 +391,9 @@ TEST_F(CalibreImport, BringsRatingsOnceThereIsAProfile) {
   EXPECT_EQ(with_ratings().ratings_import_id, std::nullopt);  // there is nothing new to tell of
   get(clients.community->undoImport(report.ratings_import_id.value()));
   EXPECT_EQ(with_ratings().ratings_added, 4u);
+  change("DELETE FROM books_ratings_link WHERE book = 2");  // as another library has others
+  EXPECT_TRUE(with_ratings().ratings_import_id);
+  EXPECT_FALSE(get(clients.community->currentImport()));
 }
 
 TEST(CalibreNotes, KeysOutlastAMoveAndRatingsAreQuoted) {
