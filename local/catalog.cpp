@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/model/library/texts.h"
 #include "core/model/live_event.h"
 #include "local/sample/pictures.h"
@@ -276,13 +277,21 @@ model::CatalogSearchPage Catalog::search(const Request& request) {
   const std::string query = core::lower(core::collapse(request.query["q"]));
   if (query.empty()) throw refused(400, "invalid-query", core::ErrorCategory::invalid_input, "q is missing");
   const std::size_t limit = number_of(request, "limit", 20);
-  model::CatalogSearchPage page{.provider_search = model::ProviderSearchState::complete};
-  for (const sample::Work& row : state_.catalog().works) {
-    std::string text = row.title;
-    for (const std::string& key : row.authors) text += " " + author_of(state_.catalog(), key).name;
-    text = core::lower(text);
+  std::vector<sample::Work> found;
+  const auto is_found = [&](std::string_view names) {
+    const std::string text = core::lower(names);
     const auto is_there = [&](const auto& word) { return text.contains(std::string_view(word.begin(), word.end())); };
-    if (page.items.size() == limit || !std::ranges::all_of(std::views::split(query, ' '), is_there)) continue;
+    return found.size() < limit && std::ranges::all_of(std::views::split(query, ' '), is_there);
+  };
+  for (const sample::Work& row : state_.catalog().works)
+    if (is_found(row.title + ' ' + core::joined(author_names(state_.catalog(), row)))) found.push_back(row);
+  ask_community(state_, request.reader, [&](const auto& all) {  // what reading histories have brought
+    for (core::Statement made = all.database.query("SELECT id, title || ' ' || author FROM new_works"); made.next();)
+      if (is_found(made.text(1))) found.push_back(all.work(Id::parse(made.text(0))));
+  });
+
+  model::CatalogSearchPage page{.provider_search = model::ProviderSearchState::complete};
+  for (const sample::Work& row : found) {
     const model::Work whole = work(row, request.reader);
     page.items.push_back({whole.id, whole.title, {}, {}, names(whole.authors), whole.first_published, whole.cover});
     if (whole.enrichment->state == EnrichmentState::pending) page.provider_search = model::ProviderSearchState::pending;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/files.h"
+#include "core/interface/catalog.h"
 #include "core/interface/community.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
@@ -73,6 +74,7 @@ TEST_F(Histories, AnImportKeepsWhatWasThereAndItsUndoWhatWasChanged) {
   EXPECT_EQ(feed(), news);
   EXPECT_EQ(in_library("Der Schimmelreiter"), "read");
   EXPECT_EQ(get(clients.social->workPage(work("Der Schimmelreiter"))).reviews.size(), 0u);
+  EXPECT_EQ(get(clients.catalog_search->retryCatalogSearch("schimmelreiter storm")).items.size(), 1u);
 
   const model::ImportedRowPage page = get(client.importRows(import, {}, {}));
   get(client.fixImportRow(import, page.items[3].id, work("Emma")));
