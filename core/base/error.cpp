@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <system_error>
 
+#include "core/base/system_text.h"
+
 namespace core {
 
 static const char* words(Cause cause) {
@@ -64,7 +66,12 @@ CoreError to_error(std::exception_ptr thrown) noexcept {
   } catch (const Cancelled&) { return CoreError::cancelled(); } catch (const Failure& failure) {
     return failure.error();
   } catch (const std::system_error& other) {
-    return {ErrorCategory::internal, other.what(), {}, cause_of(other.code().value())};
+    const int code = other.code().value();
+    std::string text = other.what();
+    const std::string translated = other.code().message();
+    if (const std::size_t at = text.find(translated); at != text.npos)
+      text.replace(at, translated.size(), system_text(code));
+    return {ErrorCategory::internal, std::move(text), {}, cause_of(code)};
   } catch (const std::exception& other) { return {ErrorCategory::internal, other.what()}; } catch (...) {
     return {ErrorCategory::internal, "unknown error"};
   }

@@ -5,8 +5,9 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstring>
 #include <utility>
+
+#include "core/base/system_text.h"
 
 namespace core {
 namespace fs = std::filesystem;
@@ -72,8 +73,8 @@ FileDigest pass_through(const fs::path& path, const Stop& stop, const Take& take
 }  // namespace
 
 FileError::FileError(int code, const fs::path& path)
-    : Failure({ErrorCategory::internal, std::strerror(code), {}, cause_of(code)},
-              std::string(std::strerror(code)) + ": " + path.string()),
+    : Failure({ErrorCategory::internal, system_text(code), {}, cause_of(code)},
+              std::string(system_text(code)) + ": " + path.string()),
       code(code) {}
 
 NewFile::NewFile(fs::path path) : path_(std::move(path)) {

@@ -8,6 +8,7 @@
 
 #include "core/base/files.h"
 #include "core/base/sqlite.h"
+#include "core/base/system_text.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/calibre/error.h"
@@ -401,7 +402,7 @@ Library open(const fs::path& folder, const fs::path& scratch, const Stop& stop) 
     return Reader(folder, snapshot.database(), stop).read();
   } catch (const core::DatabaseError& error) { throw CalibreError::unreadable(error.what()); }
 } catch (const fs::filesystem_error& error) {
-  throw CalibreError::copy_failed(error.code().message(), core::cause_of(error.code().value()));
+  throw CalibreError::copy_failed(core::system_text(error.code().value()), core::cause_of(error.code().value()));
 } catch (const core::FileError& error) { throw CalibreError::copy_failed(error.error().message, error.error().cause); }
 
 }  // namespace calibre

@@ -4,6 +4,7 @@
 
 #include "core/base/files.h"
 #include "core/base/gate.h"
+#include "core/base/system_text.h"
 #include "core/base/text.h"
 #include "core/features/highlights/daily_review.h"
 #include "core/features/library/covers.h"
@@ -135,7 +136,7 @@ auto step(const char* name, const F& work) {
     return work();
   } catch (const core::FileError& error) {
     throw failure(error.error().message);
-  } catch (const std::filesystem::filesystem_error& error) { throw failure(error.code().message()); }
+  } catch (const std::filesystem::filesystem_error& error) { throw failure(core::system_text(error.code().value())); }
 }
 
 bool clear(const path& folder) {

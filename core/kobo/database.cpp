@@ -8,6 +8,7 @@
 #include "core/base/ascii.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
+#include "core/base/system_text.h"
 #include "core/base/time.h"
 
 namespace kobo {
@@ -59,7 +60,8 @@ void check_room(const fs::path& scratch, std::uint64_t total) {
   std::error_code error;
   const std::uint64_t available = fs::space(scratch, error).available, needed = 2 * total + snapshot_headroom_bytes;
   if (error) {
-    core::log(core::Level::debug, log_target, "couldn't read the host's free space", {{"error", error.message()}});
+    core::log(core::Level::debug, log_target, "couldn't read the host's free space",
+              {{"error", core::system_text(error.value())}});
   } else if (available < needed) {
     throw DeviceError::io("not enough free space on this computer to copy the reader's database safely (" +
                               std::to_string(needed / 1'000'000) + " MB needed)",
@@ -178,7 +180,7 @@ WorkingCopy::WorkingCopy(VolumeFiles& files, const Folders& folders, const core:
   } catch (const core::FileError& error) {  // of this computer, as the next
     throw DeviceError::io(error.error().message, error.error().cause);
   } catch (const fs::filesystem_error& error) {
-    throw DeviceError::io(error.code().message(), core::cause_of(error.code().value()));
+    throw DeviceError::io(core::system_text(error.code().value()), core::cause_of(error.code().value()));
   } catch (const core::DatabaseError&) { throw DeviceError(DeviceError::Kind::device_db_corrupt); }
   attempt([&] { version_ = db_version(*database_); });
   attempt([&] { schema_ = Schema(*database_); });

@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
 #include <fstream>
 #include <sstream>
 #include <thread>
 
 #include "core/base/ascii.h"
+#include "core/base/system_text.h"
 #include "core/base/text.h"
 #include "core/usb/backend.h"
 #include "core/usb/linux_file_managers.h"
@@ -26,7 +26,7 @@ constexpr const char* mountinfo = "/proc/self/mountinfo";
 using Udev = Owned<udev, udev_unref>;
 
 [[noreturn]] void fail(int code) {
-  throw core::Failure(core::ErrorCategory::unavailable, std::string("USB devices: ") + std::strerror(code));
+  throw core::Failure(core::ErrorCategory::unavailable, std::string("USB devices: ") + core::system_text(code));
 }
 
 // A device of the kernel, or none, which says nothing.

@@ -2,9 +2,10 @@
 
 #include <systemd/sd-bus.h>
 
-#include <cstring>
 #include <memory>
 #include <set>
+
+#include "core/base/system_text.h"
 
 namespace usb::udisks {
 namespace {
@@ -69,7 +70,8 @@ class Bus {
     sd_bus_error error{};
     Refusal refusal;
     if (const int code = request(&error); code < 0)
-      refusal = {error.name ? error.name : SD_BUS_ERROR_FAILED, error.message ? error.message : std::strerror(-code)};
+      refusal = {error.name ? error.name : SD_BUS_ERROR_FAILED,
+                 error.message ? error.message : core::system_text(-code)};
     sd_bus_error_free(&error);
     return refusal;
   }

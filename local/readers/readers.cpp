@@ -1,10 +1,9 @@
 #include "local/readers/readers.h"
 
-#include <cstring>
-
 #include "core/base/ascii.h"
 #include "core/base/digest.h"
 #include "core/base/files.h"
+#include "core/base/system_text.h"
 
 namespace local {
 
@@ -188,7 +187,7 @@ std::unique_ptr<usb::Link> Readers::open_mtp(const std::string& key, std::uint8_
   if (!over_mtp || interface != mtp_interface.number) throw usb::UsbError::disconnected();
   return over_mtp->claim([step] {
     const int code = step({}, {});
-    if (code != 0) throw code == ENODEV ? usb::UsbError::disconnected() : usb::UsbError::io(std::strerror(code));
+    if (code != 0) throw code == ENODEV ? usb::UsbError::disconnected() : usb::UsbError::io(core::system_text(code));
   });
 }
 

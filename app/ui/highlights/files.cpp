@@ -1,6 +1,7 @@
 #include "app/ui/highlights/files.h"
 
 #include "core/base/files.h"
+#include "core/base/system_text.h"
 
 namespace app {
 
@@ -62,7 +63,7 @@ void HighlightFiles::offer(interface::HighlightExportFile file) {
 static std::string readImport(const std::filesystem::path& file) {
   std::error_code error;
   const std::uint64_t size = file_size(file, error);
-  if (error) throw fileFailure(file, "read", error.message());
+  if (error) throw fileFailure(file, "read", core::system_text(error.value()));
   if (const auto issue = model::highlight_file_issue(size))
     throw core::Failure(core::ErrorCategory::invalid_input, *issue);
   try {

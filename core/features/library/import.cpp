@@ -3,6 +3,7 @@
 #include "core/api_client/transfers.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
+#include "core/base/system_text.h"
 #include "core/base/words.h"
 #include "core/features/owed.h"
 #include "core/features/sync/sync.h"
@@ -29,7 +30,7 @@ Failure unreadable(const fs::path& path, const std::string& why) {
 std::uint64_t checked_size(const fs::path& path) {
   std::error_code error;
   const std::uint64_t size = fs::file_size(path, error);
-  if (error) throw unreadable(path, error.message());
+  if (error) throw unreadable(path, core::system_text(error.value()));
   if (size > largest_book)
     throw Failure(ErrorCategory::invalid_input, path.string() + " is " + core::human_bytes(size) +
                                                     "; books can be at most " + core::human_bytes(largest_book) + ".");
