@@ -13,9 +13,9 @@
 // A pass does not see what others of its list change. There are three lists:
 //   written                      before anything is laid out: lengths are in pixels, shares still percentages, and no
 //                                element has a box. It costs least
-//   laidOut                      with boxes. If it asks any element, the chapter is laid out once more
-//   fitted                       with boxes too, whenever the page or its letters have another size. What it changes is
-//                                taken back before
+//   laidOut                      with boxes, whenever the page or its letters have another size. What it changes is
+//                                taken back before, and the chapter is laid out once more
+//   fitted                       likewise, after what laidOut has changed
 const books = (() => {
   const holders = ":is(img, svg, video, object, iframe)", headings = "h1, h2, h3, h4, h5, h6";
   const pictures = "body :is(img, svg:not(svg *))";
@@ -97,8 +97,8 @@ const books = (() => {
   const marginsOf = (look) => ["Start", "End"].flatMap(
       (side) => [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
       .reduce((sum, name) => sum + Math.max(px(look, name), 0), 0);
-  const isWhole = (box, {breakInside, display}) =>
-      display === "block" && (breakInside === "avoid" || box.localName === "figure");
+  const isWhole = (box, {breakInside, display}) => display.startsWith("inline-") ||
+      (display === "block" && (breakInside === "avoid" || box.localName === "figure"));
   const inLetters = (limit) => {  // a larger one may be that of the window, which can change
     const isOwn = limit.endsWith("px") && parseFloat(limit) < Math.min(pages.width, pages.height) / 2;
     return isOwn && `${parseFloat(limit) / 16 / look.rem}rem`;
@@ -192,6 +192,13 @@ const books = (() => {
     {  // Hides notes, for a reader that shows them beside the text.
       of: 'body :is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"])',
       change: (note, {display}) => display === "none" && {display: "block"},
+    },
+    {  // Shows a note only while the mouse is over its number, as LaTeXML does. It comes below the line of that.
+      of: ".ltx_note .ltx_note_content",
+      change: (note) => [
+        [note, {display: "block", position: "static", float: "left", clear: "both", "inline-size": "100%",
+                "font-size": "0.9rem", "box-shadow": "none"}],
+        [note.closest(".ltx_note"), {display: "inline"}]],
     },
     {  // Has a block within an inline element, as a paragraph in a link. Once it is broken, the engine tells a wrong
        // place of it.
@@ -314,6 +321,9 @@ const books = (() => {
       change: (element, look) => look.overflow !== "visible" && !isSmall(look) && !element.matches(drawn) &&
           {overflow: "visible", "block-size": "auto", "min-block-size": "0", "max-block-size": "none"},
     },
+    {  // Keeps long words in one piece, as an address in program code.
+      rule: ({overflowWrap}) => overflowWrap === "normal" && {"overflow-wrap": "break-word"},
+    },
     {  // Keeps long lines in one piece.
       says: /white-space/,
       of: "*",
@@ -332,15 +342,16 @@ const books = (() => {
   ];
 
   const laidOut = [
-    {  // Ties its lines to one piece, which fits on no page.
-      says: /display: *(inline-|grid|flex|var)|writing-mode/,
+    {  // Ties its lines to one piece, which fits on no page. What stands in a line needs some room below that, too.
+      says: /display: *(inline-|grid|flex|table|var)|writing-mode/,
       change: (element, look) => {
-        if (element.matches(drawn)) return;
+        if (element.matches(drawn) || (look.display === "table" && element.matches("table"))) return;
         const isPiece = /^inline-|grid/.test(look.display) || look.writingMode !== pages.mode;
-        const isTooWide = () => element.scrollWidth > element.clientWidth + 1, {column, depth} = pages.margins();
-        const isTooLarge = () => isTooWide() || depthOf(element) > depth + 1 ||
+        const {column, depth} = pages.margins();
+        const isTooWide = () => element.scrollWidth > element.clientWidth + 1 ||
             [...element.getClientRects()].some((part) => part[pages.along] > column + 1);
-        return (isPiece ? isTooLarge() : look.display === "flex" && isTooWide()) &&
+        const isTooLarge = () => isTooWide() || depthOf(element) > depth + 1 - px(look, "fontSize") / 2;
+        return (isPiece ? isTooLarge() : /^(flex|table)$/.test(look.display) && isTooWide()) &&
             {display: "block", "writing-mode": pages.mode};
       },
     },

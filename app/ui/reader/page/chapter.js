@@ -44,7 +44,7 @@ const layOut = () => {
   if (isOneColumn) tables.measure(true);
   root.style.removeProperty("display");
   if (piece.found) return;
-  const isTamed = isFirst && passes.run(books.laidOut), isFitted = passes.run(books.fitted, true);
+  const isTamed = passes.run(books.laidOut, true), isFitted = passes.run(books.fitted, true);
   const isCut = strips.cut();
   if (tables.fit(isOneColumn) || isTamed || isFitted || isCut) hide(), root.style.removeProperty("display");
   pages.countAll();

@@ -283,6 +283,55 @@ TEST_F(WholeLines, OfPagesWithNothingToSeeAtTheirEnd) {
   }
 }
 
+// As LaTeXML writes them.
+TEST_F(WholeLines, OfNotesThatOnlyTheMouseShows) {
+  std::string text =
+      "<html xmlns='http://www.w3.org/1999/xhtml'><head><style>.ltx_note { display: inline-block } "
+      ".ltx_note_content { display: none; border: 1px solid; padding: 0.5em } "
+      ".ltx_note:hover .ltx_note_content { display: block; position: absolute }</style></head><body>";
+  for (int i = 1; i <= 60; ++i) {
+    text += "<p>";
+    for (int sentences = i % 7; sentences >= 0; --sentences) text += "The sea was calm and the ship went on. ";
+    text += "It came late.<span class='ltx_note'><sup>*</sup><span><span class='ltx_note_content'>";
+    for (int sentences = i % 5; sentences >= 0; --sentences) text += "In the evening, as another book has it. ";
+    text += "</span></span></span> Nobody saw it.</p>";
+  }
+  book->files["chapter"] = {text + "</body></html>", "application/xhtml+xml"};
+  for (const char* const look : {"", "scale: 1.6", "scale: 2.5"}) {
+    EXPECT_EQ(faults("chapter", "undefined", look), "[]") << look;
+    EXPECT_EQ(ask("[...document.querySelectorAll('.ltx_note_content')].filter((note) => !note.offsetHeight).length"),
+              "0");
+  }
+}
+
+TEST_F(WholeLines, AlsoWhenTheLettersHaveGrown) {
+  const std::string code = "<pre>wget https://ftp.debian.org/debian/pool/main/d/policy_4.6.2.0_all.deb</pre>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"pre { word-wrap: normal }", code},
+      {"pre { display: table }", code},
+      {"div { display: flex }", "<div><b>For the first</b>" + code + "</div>"},
+      {"div { display: inline-block; width: 100% }",
+       "<p/><div><figure><img src='700.svg'/><figcaption>The tower that stands at the sea, seen from the west in the "
+       "evening, when the light has gone.</figcaption></figure></div>"},
+      {"div { display: inline-block }", "<p><div><img src='760.svg'/><br/>The tower<br/>at the sea</div></p>"},
+  };
+  for (const std::string height : {"700", "760"})
+    book->files[height + ".svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='500' height='" + height + "'/>",
+                                    "image/svg+xml"};
+  for (const auto& [look, part] : cases) {
+    book->files["chapter"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><head><style>" + look +
+                                  "</style></head><body><p>Before</p><section style='break-before: page'>" + part +
+                                  "</section><p>After</p></body></html>",
+                              "application/xhtml+xml"};
+    EXPECT_EQ(faults("chapter"), "[]") << part;
+    after("qvl.restyle({scale: 2})");
+    after("qvl.go({})");
+    EXPECT_EQ(ask(read_all), "[]") << look << part;
+    until([&] { return heard.back()["type"] == json::Value("edge"); });
+    heard.clear();
+  }
+}
+
 TEST_F(WholeLines, OfWordsInADictionary) {
   std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body><dl>";
   for (int i = 0; i < 90; ++i) {
