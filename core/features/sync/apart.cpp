@@ -132,8 +132,7 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       if (is_newer(op, heard)) since = ' ' + op.op_id.text();
     } else if (cache.is_news(op)) {
       // Whoever has sent an older one later keeps it. The same again is what a deleted book has left.
-      const bool is_known = !heard.hlc.empty() && (op.hlc < heard.hlc || op.value == heard.value);
-      if (is_of_read(op) && is_known) continue;
+      if (!heard.hlc.empty() && (op.hlc < heard.hlc || op.value == heard.value)) continue;
       heard = op;
       // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, newest);

@@ -31,7 +31,7 @@ struct Notes : testing::Test {
     desk.clock.advance(std::chrono::minutes(1));
     service.log.push_back(core::sync::set_field("book", book, "catalog_link", json::Value::Object{{"work_id", work}}));
     service.log.back().op_id = core::Id::random();
-    service.log.back().hlc = model::Hlc{desk.clock.unix_ms(), 0, "service"}.text();
+    service.log.back().hlc = model::Hlc{desk.clock.unix_ms(), 0, "api"}.text();
   }
   void match(const std::string& book) {
     match_elsewhere(book);
@@ -243,7 +243,7 @@ TEST_F(Notes, OfThreeComputersAreAllKept) {
   write(train, "Compare chapter 3");
   phone.clock.advance(std::chrono::minutes(3));
   phone.cache().record({core::sync::set_field("shelved_work", work, "private_note", "Lent to Bob")});
-  for (int round = 0; round < 3; ++round)
+  for (int round = 0; round < 4; ++round)
     for (Computer* computer : {&phone, &desk, &train}) computer->pass();
   for (Computer* computer : {&phone, &desk, &train})
     for (const char* const text : {"Ask Ann", "Compare chapter 3", "Lent to Bob"})

@@ -1,11 +1,12 @@
-// A reader writes a note on two computers, which sync now and then over a line that breaks. In the end both have every
-// word that wasn't struck out, once.
+// A reader writes a note on two or three computers, which sync now and then over a line that breaks. In the end all
+// have every word that wasn't struck out, once.
 //
 // QVL_GAMES=100 plays as many games, QVL_SEED the same again.
 #include <atomic>
 #include <cstdlib>
 #include <random>
 #include <set>
+#include <span>
 #include <sstream>
 
 #include "core/sync/state.h"
@@ -33,12 +34,12 @@ class Game {
   std::string play() {
     for (int step = 0; step < 30; ++step) {
       is_breaking_ = pick(2);
-      const int who = pick(2);
+      const int who = pick(many_);
       pick(2) ? write(who) : sync(who);
     }
     is_breaking_ = false;
-    for (int who = 0; who < 12; ++who) sync(who % 2);  // each join goes out with the next pass
-    for (Computer& computer : computers_)
+    for (int who = 0; who < 8 * many_; ++who) sync(who % many_);  // each join goes out with the next pass
+    for (Computer& computer : std::span(computers_).first(many_))
       for (const std::string& word : words_) {
         const std::string text = on(computer);
         const std::size_t at = text.find(word);
@@ -86,7 +87,8 @@ class Game {
   std::mt19937 random_, line_;
   std::atomic<bool> is_breaking_ = false;
   support::SyncService service_;
-  Computer computers_[2]{Computer(service_), Computer(service_)};
+  const int many_ = 2 + pick(2);
+  Computer computers_[3]{Computer(service_), Computer(service_), Computer(service_)};
   const std::string work_ = core::Id::random().text();
   std::set<std::string> words_;
   std::string told_;
