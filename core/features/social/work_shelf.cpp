@@ -19,7 +19,9 @@
 #include "core/json/codec.h"
 #include "core/model/social/rating.h"
 #include "core/sync/merge.h"
+#include "core/sync/op.h"
 #include "core/sync/shelved.h"
+#include "core/sync/state.h"
 
 namespace features {
 
@@ -111,11 +113,10 @@ std::vector<std::string> work_authors(const Service& service, service::Account& 
 
 model::ReadingStatus put_status(const Asking& service, const Id& work, model::PutReadingStatus wanted,
                                 const std::optional<model::Audience>& audience) {
-  FormerAudience former(*service.account->cache, work);
-  wanted.audience = former.get();
+  wanted.audience = FormerAudience(*service.account->cache, work).get();
   if (!wanted.audience) wanted.audience = audience;
   const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
-  former.forget();
+  has_told_status(*service.account->cache, work);
   return status;
 }
 
@@ -323,8 +324,17 @@ WorkShelf work_shelf(const model::ReadingStatus& status) { return {status.shelf,
 std::optional<model::Audience> FormerAudience::get() const {
   model::Audience audience{};
   json::Error none;
-  const auto kept = cache_.get_meta(note_);
-  return kept && json::from_value(json::Value(*kept), audience, none) ? std::optional(audience) : std::nullopt;
+  const json::Value kept = core::sync::value_of(cache_.entity_state(work_.text()), field);
+  return json::from_value(kept, audience, none) ? std::optional(audience) : std::nullopt;
+}
+
+void FormerAudience::keep(std::optional<model::Audience> audience) {
+  if (audience != get()) cache_.record({core::sync::set_field("shelved_work", work_.text(), field, audience)});
+}
+
+void has_told_status(cache::Cache& cache, const Id& work) {
+  FormerAudience(cache, work).forget();
+  cache.owe({{owed(OwedKind::status, work.text())}});
 }
 
 template <class T>

@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "core/base/clock.h"
 #include "core/features/asking.h"
@@ -26,18 +27,23 @@ void put_where_they_stand(const service::Account& account, Works& works) {
 }
 
 // No status can be taken away at the service. One that the library no longer has is for the reader alone there, and for
-// whom it was stands here until the work gets a status again.
+// whom it was stands in the library until the work gets a status again, on whichever computer.
 class FormerAudience {
  public:
-  FormerAudience(cache::Cache& cache, const core::Id& work) : cache_(cache), note_("status_audience." + work.text()) {}
+  static constexpr std::string_view field = "status_audience";  // of a shelved work
+
+  FormerAudience(cache::Cache& cache, const core::Id& work) : cache_(cache), work_(work) {}
   std::optional<model::Audience> get() const;
-  void keep(model::Audience audience) { cache_.set_meta(note_, *json::to_value(audience).text()); }
-  void forget() { cache_.delete_meta(note_); }
+  void keep(std::optional<model::Audience> audience);
+  void forget() { keep({}); }
 
  private:
   cache::Cache& cache_;
-  const std::string note_;
+  const core::Id work_;
 };
+
+// The service has taken a status. The next sync looks whether the library still says so: it may have changed elsewhere.
+void has_told_status(cache::Cache& cache, const core::Id& work);
 
 // A change of a work's shelf or a rating went out, and the library has not heard whether it arrived.
 void hear_sent_shelf(SyncPass& pass, const core::Id& work, const std::string& details);

@@ -12,11 +12,6 @@ using core::Id;
 
 constexpr int most_told = 25;  // in one pass; the next one goes on
 
-bool may_move_a_work(const model::SyncOp& op) {
-  if (op.entity != "book" && op.entity != "shelved_work") return false;
-  return op.field == "reading_status" || op.field == "finished_at" || op.field == "catalog_link";
-}
-
 void tell(const SyncPass& pass, const Id& work) {
   const auto status = pass.ask<model::ReadingStatus>(api_client::my_work_shelf(work));
   const model::WorkShelf said = work_shelf(status);
@@ -38,11 +33,10 @@ void tell(const SyncPass& pass, const Id& work) {
 
 }  // namespace
 
-std::vector<cache::Owed> moved_statuses(std::span<const model::SyncOp> ops) {
-  std::vector<cache::Owed> all;
-  for (const model::SyncOp& op : ops)
-    if (may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
-  return all;
+bool may_move_a_work(const model::SyncOp& op) {
+  if (op.entity != "book" && op.entity != "shelved_work") return false;
+  return op.field == "reading_status" || op.field == "finished_at" || op.field == "catalog_link" ||
+         op.field == FormerAudience::field;
 }
 
 void end_status_from(const service::Account& account, const Id& book, const Id& work) {

@@ -81,10 +81,9 @@ class Timeline final : public interface::TimelineClient {
       model::PutReadingStatus post = progress_post(percent, note);
       const auto now = where_it_stands(*service.account, clock, work, {});
       if (now && now->shelf == post.shelf) post.finished_on = now->finished_on;
-      FormerAudience former(*service.account->cache, work);
-      post.audience = audience_of_post(service, work, former.get());
+      post.audience = audience_of_post(service, work, FormerAudience(*service.account->cache, work).get());
       service.ask(api_client::set_work_shelf(work, post));
-      former.forget();
+      has_told_status(*service.account->cache, work);
     });
   }
 

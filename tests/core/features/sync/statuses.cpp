@@ -74,6 +74,20 @@ TEST_F(Statuses, FollowTheLibraryForTheSameReadersWithoutAWord) {
   EXPECT_EQ(get(bob->feed({})).items.size(), told);
 }
 
+TEST_F(Statuses, AreForTheSameReadersAgainWhicheverComputerSetsThem) {
+  Reader laptop(*this, "laptop");
+  service.accept_token(laptop.handle, "ann@example.org");
+  get(ann.clients.rate_read->setWorkShelf(emma, Shelf::reading, WorkShelf{.audience = Audience::public_}, ""));
+  for (Reader* one : {&ann, &laptop}) EXPECT_EQ(sync(*one), "");
+  shelve(emma, {});
+  for (Reader* one : {&ann, &ann, &laptop}) EXPECT_EQ(sync(*one), "");
+  EXPECT_EQ(seen(), "");
+  clock.advance(std::chrono::minutes(1));
+  get(laptop.clients.reading->setReadingStatus(emma, Shelf::read));
+  EXPECT_EQ(sync(laptop), "");
+  EXPECT_EQ(seen(), "Emma read 2023-11-14");
+}
+
 TEST_F(Statuses, AreToldOnceTheServiceListensAndNeverMadeAnew) {
   const Id lost = local::sample::id_of("work", "The Lost World");
   get(ann.clients.rate_read->setWorkShelf(emma, Shelf::want_to_read, WorkShelf{.audience = Audience::public_}, ""));
