@@ -167,6 +167,7 @@ void settle_owed(SyncPass& pass) {
     }
     pass.account.cache->strike_out(done);
   }
+  if (goes_on && !pass.is_of_series) pass.account.cache->delete_meta(cache::meta::speaks);
 }
 
 }  // namespace features

@@ -132,9 +132,24 @@ Standing standing(const service::Account& account, const Id& id, std::span<const
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
 
+void correct_elsewhere(const service::Account& account, Edits& edits, const Standing& before,
+                       const std::optional<std::string>& day, const json::Value& now) {
+  if (!day) return;
+  std::vector<Id> others{before.work};
+  for (const cache::Copy& copy : account.cache->copies(before.work)) others.push_back(copy.book);
+  for (const Id& other : others) {
+    const auto told = core::sync::text_of(account.cache->entity_state(other.text()), "finished_at");
+    if (other != before.id() && told && is_one_read(*told, *day))
+      edits.push_back(
+          core::sync::set_field(other == before.work ? "shelved_work" : "book", other.text(), "finished_at", now));
+  }
+}
+
 std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
                            std::string_view now) {
   const bool is_same_read = std::ranges::find(edits, "reading_status", &model::SyncOp::field) == edits.end();
+  const auto finish = std::ranges::find(edits, "finished_at", &model::SyncOp::field);
+  const json::Value finished_at = finish == edits.end() ? json::Value(before.reading.finished_at) : finish->value;
   core::sync::take_over(edits, before);
   const auto sessions = account.cache->reading_sessions({&before.work, 1});
   std::optional<Id> kept;
@@ -143,6 +158,8 @@ std::optional<Id> complete(const service::Account& account, Edits& edits, const 
   else
     kept = core::sync::keep_read(edits, before, sessions, now);
   core::sync::keep_undated(edits, before, sessions);
+  if (!kept && finished_at != json::Value(before.reading.finished_at))
+    correct_elsewhere(account, edits, before, before.reading.finished_at, finished_at);
   return kept;
 }
 

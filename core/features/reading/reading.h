@@ -38,6 +38,11 @@ bool is_one_read(std::string_view time, std::string_view other);
 // of many books at once.
 std::string end_of_read(const service::Account& account, const core::Clock& clock, const core::sync::Standing& book);
 
+// A read's day was corrected, or the read taken away: so it is wherever else the work tells of it. No computer that
+// hears of a match later may bring back what was said there before.
+void correct_elsewhere(const service::Account& account, core::sync::Edits& edits, const core::sync::Standing& before,
+                       const std::optional<std::string>& day, const json::Value& now);
+
 // What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
 // the read that it ends, of which it gives the id. Edits that leave the status correct the day of the read that stands.
 std::optional<core::Id> complete(const service::Account& account, core::sync::Edits& edits,

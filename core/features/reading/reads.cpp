@@ -112,7 +112,9 @@ model::WorkReads remove_read(service::Account& account, const Id& id, const Id& 
   const auto removed =
       std::ranges::find(reads, session, [](const auto& read) { return read.session_id.value_or(Id()); });
   if (removed == reads.end()) throw Failure(core::ErrorCategory::not_found, "That read isn't in your library.");
-  account.cache->record(core::sync::remove_read(*removed, work, sessions));
+  Edits edits = core::sync::remove_read(*removed, work, sessions);
+  correct_elsewhere(account, edits, work, removed->finished_on, {});
+  account.cache->record(std::move(edits));
   return work_reads(account, id);
 }
 

@@ -75,7 +75,7 @@ void keep_lost_read(const service::Account& account, const cache::Owed& lost);
 
 // statuses.cpp. A work's status at the service, which others may see, follows that in the library. What may have moved
 // one is owed together with the edits that leave the queue or come in, and told once a pass has brought all changes.
-std::vector<cache::Owed> moved_statuses(std::span<const model::SyncOp> ops);
+bool may_move_a_work(const model::SyncOp& op);
 bool tell_status(SyncPass& pass, const core::Id& book_or_work);  // false: another pass has to
 // The book was deleted, or isn't this work after all, which may have been said to be read only for that.
 void end_status_from(const service::Account& account, const core::Id& book, const core::Id& work);

@@ -9,6 +9,7 @@
 #include "core/cache/meta.h"
 #include "core/features/owed.h"
 #include "core/features/sync/pass.h"
+#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -28,7 +29,6 @@ void load_snapshot(SyncPass& pass) {
     core::log(core::Level::info, "qvl_core", "the snapshot is too large", {{"error", error}});
     return;  // the whole log brings the same in pages
   }
-  pass.account.cache->owe({{owed(OwedKind::lost_highlights)}});
   const auto count = pass.account.cache->load_snapshot(std::move(snapshot));
   if (!count) return;  // the reader began to edit meanwhile: again the whole log
   pass.result.pulled += *count;
@@ -53,29 +53,61 @@ bool names_book(const model::SyncOp& op) {
                              : op.entity == "shelved_work" && op.field == "work";
 }
 
-// What is still to be done once all pages are here. The first time, nothing that a book was or had is news.
-std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<const model::SyncOp> ops, bool is_first) {
-  std::vector<cache::Owed> all = moved_statuses(ops);
-  if (std::ranges::any_of(ops, may_link_highlights)) all.push_back(owed(OwedKind::lost_highlights));
-  for (const model::SyncOp& op : ops)
-    if (!is_first && names_book(op) && cache.is_news(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
+// How far this computer takes part in what comes in: notes of the library's, which cache/meta.h explains.
+struct Listener {
+  explicit Listener(const cache::Cache& cache)
+      : is_new(cache.get_meta(cache::meta::is_new)),
+        only_listens(cache.get_meta(cache::meta::only_listens)),
+        speaks(cache.get_meta(cache::meta::speaks)) {}
+  const bool is_new, only_listens, speaks;
+};
+
+bool is_edit_elsewhere(const cache::Cache& cache, const model::SyncOp& op) {
+  const auto stamp = model::Hlc::parse(op.hlc);
+  return stamp && !core::sync::is_from_service({.hlc = *stamp}) && cache.is_news(op);
+}
+
+// What is still to be done once all pages are here. The computer on which the reader edits next sees to all that came
+// before. Whoever hears of it later could only undo what was decided since, and sees to no more than what was said
+// there.
+std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const model::SyncOp> ops,
+                                         const Listener& here) {
+  std::vector<cache::Owed> all;
+  if (here.only_listens) return all;
+  const auto is_said_here = [&](const std::string& id) {
+    return here.speaks && std::ranges::any_of(cache.entity_state(id).fields, [&](const auto& field) {
+             return field.second.hlc.replica == cache.replica_id();
+           });
+  };
+  bool is_seen_to = here.is_new;
   for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
+    if (!cache.is_news(op)) continue;
+    is_seen_to = is_seen_to || is_edit_elsewhere(cache, op);
+    if (!is_seen_to || here.speaks) {
+      if (may_link_highlights(op)) all.push_back(owed(OwedKind::lost_highlights));
+      if (!here.is_new && may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
+      if (!here.is_new && names_book(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
+    }
     const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
     if (!is_deletion && op.field != "catalog_link") continue;
+    const std::string* const work = op.value["work_id"].text();
+    if (is_seen_to && !is_said_here(op.entity_id) && !(work && is_said_here(*work))) continue;
     const auto book = cache.book(core::Id::parse(op.entity_id));
-    const bool is_news = !is_first && cache.is_news(op);
     if (is_deletion) {
-      if (book && is_news) all.push_back(owed(OwedKind::deleted_book, op.entity_id));
+      if (book) all.push_back(owed(OwedKind::deleted_book, op.entity_id));
       continue;
     }
-    const std::string* const work = op.value["work_id"].text();
     const core::Id was = book ? book->work_id.value_or(core::Id()) : core::Id(),
                    now = core::Id::parse(work ? *work : "");
     if (was == now) continue;
     if (now) all.push_back(owed(OwedKind::matched_book, op.entity_id));
     // A book may have had several since the last sync.
-    if (was && is_news) all.push_back(owed(OwedKind::former_work, op.entity_id + ' ' + was.text(), was.text()));
+    if (was) all.push_back(owed(OwedKind::former_work, op.entity_id + ' ' + was.text(), was.text()));
   }
+  if (is_seen_to && !here.speaks)  // also to what earlier pages had
+    for (const OwedKind kind : {OwedKind::lost_highlights, OwedKind::matched_book, OwedKind::former_work,
+                                OwedKind::deleted_book, OwedKind::returned_book})
+      cache.strike_out(all_owed(cache, kind));
   return all;
 }
 
@@ -83,8 +115,12 @@ std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<co
 
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
-  if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
-  const bool is_first = !cache.cursor();
+  if (!cache.cursor()) {
+    cache.set_meta(cache::meta::is_new, "1");
+    if (!cache.get_meta(cache::meta::speaks)) cache.set_meta(cache::meta::only_listens, "1");
+    if (cache.is_empty()) load_snapshot(pass);
+  }
+  const Listener here(cache);
   SaidApart apart(pass.account);
 
   using Page = std::shared_ptr<model::SyncPage>;
@@ -132,7 +168,7 @@ void pull(SyncPass& pass) {
       });
 
     pass.edit([&] {  // a note that was stored in between would take the place of one that comes in
-      auto owed = owed_after_page(cache, page->ops, is_first);
+      auto owed = owed_after_page(cache, page->ops, here);
       std::ranges::move(apart.see(page->ops), std::back_inserter(owed));
       const cache::Applied applied = cache.apply_remote(page->ops, page->next_cursor, owed);
       pass.result.pulled += applied.applied;
@@ -142,6 +178,7 @@ void pull(SyncPass& pass) {
     page = page->has_more ? next.wait(pass.stop) : nullptr;
   }
   cache.delete_meta(cache::meta::newest_known);
+  cache.delete_meta(cache::meta::is_new);
 }
 
 }  // namespace features

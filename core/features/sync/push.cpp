@@ -28,11 +28,12 @@ std::string key_of(std::uint64_t generation, Batch batch) {
 }
 
 std::vector<cache::Owed> owed_after_sending(const service::Account& account, Batch batch) {
-  std::vector<cache::Owed> all = moved_statuses(batch);
-  std::ranges::move(sent_words(account, batch), std::back_inserter(all));
-  for (const SyncOp& op : batch)
+  std::vector<cache::Owed> all = sent_words(account, batch);
+  for (const SyncOp& op : batch) {
+    if (may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
     if (op.entity == "book" && op.kind == model::OpKind::delete_)
       all.push_back(owed(OwedKind::deleted_book, op.entity_id));
+  }
   return all;
 }
 
@@ -45,6 +46,8 @@ void send(SyncPass& pass, Batch batch) {
        .idempotency_key = key_of(cache.push_generation(), batch)});
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
+  cache.delete_meta(cache::meta::only_listens);
+  cache.set_meta(cache::meta::speaks, "1");
   cache.ack_pushed(ids, owed_after_sending(pass.account, batch));
   pass.result.pushed += answer.accepted;
   pass.result.push_duplicates += answer.duplicates;

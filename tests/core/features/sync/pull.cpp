@@ -168,7 +168,7 @@ TEST_F(Pull, LinksHighlightsOfADeletedBookToTheOneThatComesAgain) {
         "book", book.text(),
         json::Value::Object{{"metadata", json::Value::Object{{"title", title}, {"authors", authors}}}}));
     op.op_id = core::Id::random();
-    op.hlc = model::Hlc{1'700'000'000'000 + service.log.size(), 0, "service"}.text();
+    op.hlc = model::Hlc{1'700'000'000'000 + service.log.size(), 0, "api"}.text();
     computer.pass();
     return book;
   };
@@ -193,7 +193,7 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
   service::Account& account = *computer.accounts.current();
   const auto bring = [&](SyncOp op) {
     op.op_id = core::Id::random();
-    op.hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
+    op.hlc = model::Hlc{computer.clock.unix_ms(), 0, "api"}.text();
     service.log.push_back(op);
     computer.pass();
     computer.clock.advance(std::chrono::seconds(1));
@@ -216,7 +216,7 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
     bring(set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
 
     Computer second(service);
-    second.pass();
+    for (Computer* one : {&computer, &second}) one->pass();
     for (const cache::Cache* cache : {&computer.cache(), &second.cache()}) {
       std::vector<std::string> kept;
       for (const auto& read : cache->reading_sessions({&work, 1})) kept.push_back(read.finished_on.value_or(""));
@@ -235,7 +235,7 @@ TEST_F(Pull, KeepsTheReadOfABookThatIsMatchedBecauseItsWorkIsRated) {
   SyncOp& match = service.log.emplace_back(
       set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
   match.op_id = core::Id::random();
-  match.hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
+  match.hlc = model::Hlc{computer.clock.unix_ms(), 0, "api"}.text();
   computer.clock.advance(std::chrono::seconds(1));
   account.cache->record({set_field("shelved_work", work.text(), "reading_status", "read")});
   Computer second(service);
@@ -270,7 +270,7 @@ TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
         "book", book.text(),
         json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}));
     made.op_id = core::Id::random();
-    made.hlc = model::Hlc{1'600'000'000'000, 0, "service"}.text();
+    made.hlc = model::Hlc{1'600'000'000'000, 0, "api"}.text();
     computer.pass();
     service::Account& account = *computer.accounts.current();
     features::set_reading_status(account, computer.clock, book, model::Shelf::reading);

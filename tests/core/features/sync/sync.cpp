@@ -136,7 +136,7 @@ TEST(Sync, LooksForTheBooksOfLooseHighlightsOnceTheLastOfManyHasCome) {
       "book", book.text(),
       json::Value::Object{{"metadata", json::Value::Object{{"title", "Emma"}, {"authors", authors}}}}));
   service.log.back().op_id = core::Id::random();
-  service.log.back().hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
+  service.log.back().hlc = model::Hlc{computer.clock.unix_ms(), 0, "api"}.text();
   {
     const features::Sync::Series books(computer.sync);
     computer.pass();
