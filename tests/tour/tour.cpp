@@ -312,16 +312,20 @@ void Tour::until(const std::string& what, const std::function<bool()>& there) {
 
 void Tour::begin() {
   if (!has_sway()) return;
+  until("a window that takes keys", [] { return front().isActiveWindow(); });
+  strike_on_desktop("Shift_L");
+}
+
+void Tour::strike_on_desktop(const std::string& key) {
   struct Feeling final : QObject {
     bool felt = false;
     bool eventFilter(QObject*, QEvent* event) override {
-      felt |= event->type() == QEvent::KeyRelease;
+      felt |= event->type() == QEvent::KeyPress;
       return false;
     }
   } feeling;
-  until("a window that takes keys", [] { return front().isActiveWindow(); });
   qApp->installEventFilter(&feeling);
-  told_by("wtype", {"-k", "Shift_L"});
+  told_by("wtype", {"-k", QString::fromStdString(key)});
   until("a real key", [&] { return feeling.felt; });
 }
 
@@ -468,6 +472,7 @@ Tour& Tour::key(const std::string& keys) {
     if (!front().isActiveWindow()) front().activateWindow();  // Xvfb has no desktop that would
     return front().isActiveWindow();
   });
+  if (has_sway() && qobject_cast<QMenu*>(QApplication::activePopupWidget())) return strike_on_desktop(keys), *this;
   const QKeyCombination key = QKeySequence(QString::fromStdString(keys).replace("Page", "Pg"))[0];
   strike(key, QString::fromStdString(view::keyPress(keys).text));
   return *this;

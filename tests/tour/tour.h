@@ -75,7 +75,8 @@ class Tour {
 
  private:
   void until(const std::string& what, const std::function<bool()>& there);
-  Tour& choose(const std::string& item);  // in the open menu
+  void strike_on_desktop(const std::string& key);  // which gives it to whom it wants; named as X11 does
+  Tour& choose(const std::string& item);           // in the open menu
   void check() const;
   void find_floating() const;  // on the screen
   void take_in();

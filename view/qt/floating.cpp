@@ -80,31 +80,32 @@ void keepOffTaskbar(QWidget& window) {
   if (x11()) window.installEventFilter(new OffTaskbar(&window));
 }
 
-// Holds them until Qt knows of the focus, and gives them then.
+// Holds them until Qt knows of the focus, and gives them then. Keys of a popup that never gets the focus, as on sway,
+// come by way of the window below, and only that is asked before whether a key is a shortcut.
 class EarlyKeys final : public QObject {
  public:
   bool eventFilter(QObject* object, QEvent* e) override {
     if (e->type() == QEvent::Show && object->isWidgetType())
       static_cast<QWidget*>(object)->windowHandle()->installEventFilter(this);
-    if (!object->isWindowType() || (e->type() != QEvent::KeyPress && e->type() != QEvent::KeyRelease)) return false;
-    if (e == given_ || (held_.empty() && object == QGuiApplication::focusWindow())) return false;
-    if (held_.empty())
+    if (!object->isWindowType()) return false;
+    if (e->type() == QEvent::ShortcutOverride && !awaits_focus_ && object != QGuiApplication::focusWindow()) {
+      awaits_focus_ = true;
       connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, &EarlyKeys::give,
               Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    }
+    if (!awaits_focus_ || (e->type() != QEvent::KeyPress && e->type() != QEvent::KeyRelease)) return false;
     held_.emplace_back(object, e->clone());
     return true;
   }
 
  private:
   void give() {
-    for (const auto& [window, key] : std::exchange(held_, {})) {
-      given_ = key.get();
-      if (window) QCoreApplication::sendEvent(window, given_);
-    }
-    given_ = nullptr;
+    awaits_focus_ = false;
+    for (const auto& [window, key] : std::exchange(held_, {}))
+      if (window) QCoreApplication::sendEvent(window, key.get());
   }
   std::vector<std::pair<QPointer<QObject>, std::unique_ptr<QEvent>>> held_;
-  QEvent* given_ = nullptr;
+  bool awaits_focus_ = false;
 };
 
 void holdEarlyKeys(QWidget& popup) {

@@ -19,6 +19,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("Position in book").key("Right").tab_to("Text and Theme").key("Return").picture("text");
   tour.key("Escape").key("Ctrl+W").window("Quarrendel").key("Alt+Left").wait_for("Sidebar");
 
-  tour.key("Alt+F").key("Escape").tab_to("New Shelf…").key("Return").tab_to("Name").write("Austen").key("Return");
-  tour.wait_for("Austen").key("Ctrl+F").picture("shelf");
+  tour.key("Alt+F").key("Right").key("Left").key("Down").key("Down").key("Return").wait_for("Query").key("Escape");
+  tour.wait_for("Sidebar").key("Alt+F").key("Escape").tab_to("New Shelf…").key("Return").tab_to("Name");
+  tour.write("Austen").key("Return").wait_for("Austen").key("Ctrl+F").picture("shelf");
 });

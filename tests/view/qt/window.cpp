@@ -1050,10 +1050,18 @@ TEST(Window, AKeyThatComesBeforeTheFocusWaitsForIt) {
   holdEarlyKeys(menu);
   menu.popup({40, 40});
   ASSERT_NE(QGuiApplication::focusWindow(), menu.windowHandle());
-  QKeyEvent key(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
-  QCoreApplication::sendEvent(menu.windowHandle(), &key);
+  const auto press = [&](bool isItsOwn) {  // else the desktop gives it to the window below, and Qt to the menu
+    for (const auto type : {QEvent::ShortcutOverride, QEvent::KeyPress}) {
+      QKeyEvent key(type, Qt::Key_Escape, Qt::NoModifier);
+      if (isItsOwn || type == QEvent::KeyPress) QCoreApplication::sendEvent(menu.windowHandle(), &key);
+    }
+  };
+  press(true);
   EXPECT_TRUE(menu.isVisible());
   settle();
+  EXPECT_FALSE(menu.isVisible());
+  menu.popup({40, 40});
+  press(false);
   EXPECT_FALSE(menu.isVisible());
 }
 
