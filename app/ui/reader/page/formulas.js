@@ -1,5 +1,6 @@
 // Sets MathML, which the engine shows as a flat row of signs. It is done by a style sheet and by attributes that tell
-// the sheet what no selector can; no node is added or moved, so the offsets of the text stay those of the book.
+// the sheet what no selector can. At most a row is put around some elements, so the offsets of the text stay those of
+// the book.
 const formulas = (() => {
   const namespace = "http://www.w3.org/1998/Math/MathML";
   const all = (name) => [...document.getElementsByTagNameNS(namespace, name)];
@@ -39,7 +40,8 @@ const formulas = (() => {
     menclose { border: 1px solid; padding: 0.1em; }
     ${spaces.map((width) => `mspace[width="${width}"] { padding-inline-start: ${width}; }`).join(" ")}
 
-    msub, msup, msubsup, mmultiscripts, mfrac, msqrt, mroot, munder, mover, munderover, [qvl-open] { white-space: nowrap; }
+    msub, msup, msubsup, mmultiscripts, mfrac, msqrt, mroot, munder, mover, munderover, [qvl-open] > mtable,
+    *|td > math[display=block] { white-space: nowrap; }  /* or the cells beside it would leave it no room */
     :is(msub, msup, msubsup, mmultiscripts, munder, mover, munderover, mroot) > :not(:first-child) { font-size: 72%;
       line-height: 1; }
     :is(msub, msup, msubsup, munder, mover, munderover) > :not(:first-child) [qvl=between] { padding-inline: 0.05em; }
@@ -119,8 +121,8 @@ const formulas = (() => {
       margin-inline-start: 1.2em; }
     :is(mfrac, msqrt, mroot, munder, mover, munderover, msubsup, mtable, [qvl-open])[qvl-before]::before {
       position: absolute; left: -1.1em; top: calc(50% - 0.6em); }
-    [qvl-open] { position: relative; padding-inline: 0.5em; --open: ${drawing("")}; --close: ${drawing("")}; }
-    [qvl-open]:not(mtable, mfrac) { display: inline-block; }
+    [qvl-open] { display: inline-block; position: relative; padding-inline: 0.5em;
+      --open: ${drawing("")}; --close: ${drawing("")}; }
     [qvl-open]::after { content: ""; position: absolute; inset: 0.1em 0; background: currentColor;
       -webkit-mask: var(--open) left / 0.5em 100% no-repeat, var(--close) right / 0.5em 100% no-repeat; }
     ${opening.map((sign, i) => `[qvl-open="${sign}"] { --open: ${drawing(strokes[sign])}; }
@@ -145,30 +147,41 @@ const formulas = (() => {
   };
 
   const enclose = (element, open, close) => {
-    if ((open && !opening.includes(open)) || (close && !closing.includes(close)) || !(open || close)) return false;
+    if ((open && !opening.includes(open)) || (close && !closing.includes(close)) || !(open || close)) return;
     element.setAttribute("qvl-open", open);
     element.setAttribute("qvl-close", close);
     let outer = element.parentNode;
     while (isRow(outer)) outer = outer.parentNode;
     if (/^msu[bp]$/.test(outer.localName)) outer.setAttribute("qvl", "tall");
-    return true;
   };
   const fencesOf = (fenced) => [signOf(fenced.getAttribute("open") ?? "("), signOf(fenced.getAttribute("close") ?? ")")];
 
-  // The fences around a matrix or a fraction are as high as it is.
-  const stretchAround = (tall) => {
-    while (isRow(tall.parentNode) && tall.parentNode.childElementCount === 1) tall = tall.parentNode;
-    const fence = (beside, signs) => beside?.localName === "mo" && signs.includes(signOf(beside.textContent)) && beside;
-    const open = fence(tall.previousElementSibling, opening), close = fence(tall.nextElementSibling, closing);
-    const isAlone = (open || close) && tall.parentNode.childElementCount === 2;  // as the brace before cases
-    if ((open && close) || isAlone) {
-      enclose(tall, ...[open, close].map((sign) => sign ? signOf(sign.textContent) : ""));
-      for (const sign of [open, close]) if (sign) sign.setAttribute("qvl", "drawn");
-      return;
+  // The fences around something high, and what else stands between them, are as high as all that.
+  const high = "mtable, mfrac, munderover";
+  const stretch = (row, open, close) => {
+    const held = document.createRange(), around = document.createElementNS(namespace, "mrow");
+    open ? held.setStartAfter(open.fence) : held.setStart(row, 0);
+    close ? held.setEndBefore(close.fence) : held.setEnd(row, row.childNodes.length);
+    if (![...row.querySelectorAll(high)].some((part) => held.intersectsNode(part))) return;
+    held.surroundContents(around);
+    enclose(around, open?.sign ?? "", close?.sign ?? "");
+    for (const end of [open, close]) end?.fence.setAttribute("qvl", "drawn");
+  };
+  const stretchIn = (row) => {
+    const fences = [...row.children].filter(({localName}) => localName === "mo").map((fence) => {
+      const sign = signOf(fence.textContent);
+      return {fence, sign, opens: opening.includes(sign), closes: closing.includes(sign)};
+    }).filter(({opens, closes}) => opens || closes);
+    const open = [], [only, another] = fences;
+    for (const end of fences) {
+      const isLine = end.opens && end.closes;
+      const partner = open.findLastIndex((other) => isLine ? other.sign === end.sign : !other.closes);
+      if (end.closes && partner >= 0) stretch(row, open.splice(partner)[0], end);
+      else if (end.opens) open.push(end);
     }
-    let outer = tall.parentNode;
-    while (isRow(outer)) outer = outer.parentNode;
-    if (outer.localName === "mfenced") enclose(outer, ...fencesOf(outer));
+    if (!only || another) return;
+    if (only.opens && only.fence === row.firstElementChild) stretch(row, only, null);  // as the brace before cases
+    if (only.closes && only.fence === row.lastElementChild) stretch(row, null, only);
   };
 
   const spell = (fenced) => {
@@ -203,7 +216,8 @@ const formulas = (() => {
         const kind = kindOf(operator);
         if (kind) operator.setAttribute("qvl", kind);
       }
-      [...all("mtable"), ...all("mfrac")].forEach(stretchAround);
+      new Set(all("mo").map(({parentNode}) => parentNode)).forEach(stretchIn);
+      for (const fenced of all("mfenced")) if (fenced.querySelector(high)) enclose(fenced, ...fencesOf(fenced));
       for (const {parentNode: math} of all("mtable"))
         if (math.localName === "math" && math.childElementCount === 1) math.setAttribute("qvl", "block");
       all("mfenced").forEach(spell);

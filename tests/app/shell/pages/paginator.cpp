@@ -55,7 +55,8 @@ class Author {
         "שלום",
         "<ruby>草<rt>くさ</rt></ruby>",
         ("<math xmlns='http://www.w3.org/1998/Math/MathML'> <mfenced><msup><mi>x</mi> <mn>2</mn></msup><mfrac>"
-         "<mn>1</mn><mi>y</mi></mfrac></mfenced></math>")};
+         "<mn>1</mn><mi>y</mi></mfrac></mfenced> <mo>(</mo> <mfrac><mn>3</mn><mi>z</mi></mfrac>\n<mo>+</mo> <mi>c</mi> "
+         "<mo>)</mo></math>")};
     std::string text;
     for (int count = 1 + upTo(most); count > 0; --count) {
       text += known[upTo(std::size(known) - 1)];
@@ -185,8 +186,14 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
       {"<mfenced id='a'><mn>1</mn><mn id='b'>2</mn></mfenced>",
        "/\\(.*,.*\\)/.test(drawn('a', '::before').content + drawn('b', '::before').content + drawn('a', "
        "'::after').content)"},
-      {"<mo>[</mo><mtable id='c'><mtr><mtd id='a'>1</mtd></mtr><mtr><mtd id='b'>-2</mtd></mtr></mtable><mo>]</mo>",
-       "a.left === b.left && a.bottom <= b.top && parseFloat(drawn('c', '::after').height) > 1.5 * a.height"},
+      {"<mo>[</mo><mtable><mtr id='c'><mtd id='a'>1</mtd></mtr><mtr><mtd id='b'>-2</mtd></mtr></mtable><mo>]</mo>",
+       "a.left === b.left && a.bottom <= b.top && parseFloat(drawn('c', '::after', 2).height) > 1.5 * a.height"},
+      {"<mi>f</mi><mo>(</mo><mi>x</mi><mo>,</mo><mfrac><mi id='a'>a</mi><mi id='b'>b</mi></mfrac><mo "
+       "id='c'>)</mo><mo>=</mo><mn>1</mn>",
+       "c.height === 0 && parseFloat(drawn('a', '::after', 2).height) > b.bottom - a.top - 4"},
+      {"<mo>(</mo><mi>A</mi><mo id='c'>|</mo><mrow><mfrac><mi id='a'>B</mi><mi id='b'>C</mi></mfrac><mo>+</mo>"
+       "<mn>1</mn></mrow><mo>)</mo>",
+       "c.height > 0 && parseFloat(drawn('a', '::after', 3).height) > b.bottom - a.top - 4"},
       {"<mtable style='color: red'><mtr><mtd id='a'><mn>1</mn><mspace width='30em'/></mtd><mtd id='b'><mspace "
        "width='30em'/><mn>2</mn></mtd></mtr></mtable>",
        "a.top === b.top && b.right < innerWidth"},
@@ -204,7 +211,8 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
     show("chapter");
     page->run(
         "[a, b, c] = ['a', 'b', 'c'].map((id) => document.getElementById(id)?.getBoundingClientRect());"
-        "drawn = (id, part) => getComputedStyle(document.getElementById(id), part)");
+        "drawn = (id, part, above = 0) => { let element = document.getElementById(id); "
+        "for (; above > 0; --above) element = element.parentNode; return getComputedStyle(element, part); }");
     EXPECT_EQ(ask(holds), "true") << formula << ask("[a, b]");
   }
 }
