@@ -74,8 +74,8 @@ class File {
       }
       case pdf::Question::picture: draw(drawn(), asked, shared); return {};
       case pdf::Question::text: {
-        if (!words_) words_.emplace(path_);
-        const auto [text, letters] = pdf::text_of(words_->of_page(page));
+        if (!signs_) signs_.emplace(path_);
+        const auto [text, letters] = pdf::text_of(signs_->of_page(page));
         return bytes_of(std::vector{std::uint32_t(text.size())}) + text + bytes_of(letters);
       }
     }
@@ -90,7 +90,7 @@ class File {
 
   const char* const path_;
   QPdfDocument drawn_;
-  std::optional<pdf::Words> words_;
+  std::optional<pdf::Signs> signs_;
 };
 
 void set_limit(__rlimit_resource kind, rlim_t most) {

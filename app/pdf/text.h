@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "app/pdf/exchange.h"
-#include "app/pdf/words.h"
+#include "app/pdf/signs.h"
 
 namespace pdf {
 
@@ -12,6 +12,6 @@ struct Text {
   QByteArray text;  // UTF-8, with a blank at the end of each line
   std::vector<Letter> letters;
 };
-Text text_of(const std::vector<Word>&);
+Text text_of(const std::vector<Sign>& written);
 
 }  // namespace pdf

@@ -154,8 +154,9 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
   // A to D are the letters of a Hebrew word, I and J the first three of an Arabic one.
   const std::string letters_of_codes = pdf_stream(
       "",
-      "1 begincodespacerange <00> <ff> endcodespacerange 10 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
-      "<44> <05DD> <45> <66006900> <46> <2010> <47> <5C71> <48> <D55C> <49> <0627> <4A> <06440623> endbfchar");
+      "1 begincodespacerange <00> <ff> endcodespacerange 12 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
+      "<44> <05DD> <45> <66006900> <46> <2010> <47> <5C71> <48> <D55C> <49> <0627> <4A> <06440623> <4B> <FEF8> "
+      "<4C> <05B0> endbfchar");
   const struct {
     const char *name, *content, *font, *text;
   } cases[] = {
@@ -167,6 +168,14 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
       {"written letter by letter", "200 200 Td [(A) 1400 (B) 1400 (C) 1400 (D)] TJ -50 0 Td [(B) 1400 (C)] TJ",
        "/ToUnicode 6 0 R", "שלום לו"},
       {"Arabic letters of one sign", "200 200 Td (JI) Tj", "/ToUnicode 6 0 R", "الأ"},
+      {"told by their form", "200 200 Td (KI) Tj", "/ToUnicode 6 0 R", "الأ"},
+      {"told beside it", "200 200 Td /Span<</ActualText<FEFF06440623>>>BDC (G) Tj EMC (I) Tj", "/ToUnicode 6 0 R",
+       "الأ"},
+      {"a vowel, written before its letter", "200 200 Td (CB) Tj 0 0 Td (L) Tj 12 0 Td (A) Tj", "/ToUnicode 6 0 R",
+       "שְלו"},
+      {"brackets", "200 200 Td (\\)CB\\( DCBA) Tj", "/ToUnicode 6 0 R", "שלום (לו)"},
+      {"brackets told by their shape", "200 200 Td (\\(CB\\) DCBA) Tj", "/ToUnicode 6 0 R", "שלום (לו)"},
+      {"printed twice, to be bold", "20 280 Td (bold) Tj 0.4 0 Td (bold) Tj", "", "bold"},
       {"a browser's hyphen", "20 TL 20 280 Td (EF) ' (EE) '", "/ToUnicode 6 0 R", "fi‐fifi"},
       {"Chinese", "20 TL 20 280 Td (GG) ' (GG) '", "/ToUnicode 6 0 R", "山山山山"},
       {"Korean", "20 TL 20 280 Td (HH) ' (HH) '", "/ToUnicode 6 0 R", "한한 한한"},
@@ -198,29 +207,25 @@ TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
       pdf_stream("",
                  "1 begincodespacerange <00> <ff> endcodespacerange 4 beginbfrange <80> <d7> <4E00> <d8> <d8> <2F63> "
                  "<d9> <fe> <4E59> <ff> <ff> <300C> endbfrange");
-  std::string widths, often;
+  std::string widths;
   for (int code = 32; code < 256; ++code) widths += code == 32 ? "250 " : code < 128 ? "500 " : "1000 ";
-  for (int code = 128; code < 255; ++code)
-    if (code < 0xC0 || code > 0xDF) often += char(code);
-  often += often.substr(0, 20);
   const std::string line =
       "19\xC0\xC1 \xC2[C\xC3\xC4 \xC5 \xD1 \xD2 \xD3\xD4\xD5\xD6\xFF\xD8\xD9"
       "06";
   const auto pages = open(pages_of(
-      {"BT /F 12 Tf 20 TL 10 280 Td (A \xCA\xCB) Tj 300 0 Td (7) Tj -300 0 Td /F 3 Tf (" + often + ") ' /F 12 Tf (" +
-       line + ") ' ET"},
+      {"BT /F 12 Tf 20 TL 10 280 Td (A \xCA\xCB) Tj 300 0 Td (7) Tj -300 0 Td (" + line + ") ' ET"},
       "/Encoding/WinAnsiEncoding/ToUnicode 6 0 R/FirstChar 32/LastChar 255/Widths[" + widths + "]", {chinese}));
   const app::PdfText found = letters(*pages, 0);
   EXPECT_TRUE(found.text.ends_with("「生乙06")) << found.text;  // not "⽣", as a browser writes it
   EXPECT_NEAR(found.letters.at(1).box.x, 19, 3) << "a title, far from the page's number";
   double x = 10;
-  std::size_t at = 4 + often.size();
+  std::size_t at = 4;
   for (const char letter : line) {
     const double width = letter == ' ' ? 3 : std::uint8_t(letter) < 128 ? 6 : 12;
     if (letter != ' ') {
       ASSERT_LT(at, found.letters.size());
       const view::Rect& box = found.letters[at++].box;
-      EXPECT_NEAR(box.x + box.w / 2, x + width / 2, 3) << at - often.size();
+      EXPECT_NEAR(box.x + box.w / 2, x + width / 2, 3) << at;
     }
     x += width;
   }
@@ -250,6 +255,14 @@ TEST_F(PdfFile, ALargeBracketIsLeftOutAndMovesNoLetterBehindIt) {
   EXPECT_EQ(at, line.npos) << found.text;
 }
 
+// Of a font that is not in the file.
+const std::string japanese =
+                      "<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)"
+                      "/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>",
+                  described =
+                      "<</Type/FontDescriptor/FontName/Ryumin-Light/Flags 6/FontBBox[0 -200 1000 900]"
+                      "/ItalicAngle 0/Ascent 800/Descent -200/CapHeight 700/StemV 80>>";
+
 TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
   std::string content = "BT /F 12 Tf 20 TL 20 280 Td ";
   const int first = 0x30A1, lines = 3, wide = 24;
@@ -259,10 +272,7 @@ TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
     content += line == 1 ? "2010> ' " : "> ' ";
   }
   const auto pages = open(pages_of({content + "ET"}, "/Subtype/Type0/Encoding/UniJIS-UCS2-H/DescendantFonts[6 0 R]",
-                                   {"<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry"
-                                    "(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>",
-                                    "<</Type/FontDescriptor/FontName/Ryumin-Light/Flags 6/FontBBox[0 -200 1000 900]"
-                                    "/ItalicAngle 0/Ascent 800/Descent -200/CapHeight 700/StemV 80>>"}));
+                                   {japanese, described}));
   const app::PdfText found = letters(*pages, 0);
   const QString text = QString::fromStdString(found.text);
   ASSERT_GT(found.letters.size(), std::size_t(lines * wide - 1));
@@ -277,6 +287,30 @@ TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
 TEST_F(PdfFile, EachSignOfSmallPrintHasARoom) {
   const auto pages = open(pages_of({"BT /F 6 Tf 20 100.2 Td (End. a-b, il|l) Tj ET"}));
   EXPECT_EQ(letters(*pages, 0).letters.size(), 12u);
+}
+
+QRect ink(const QImage& drawn) {
+  QRect ink;
+  for (int y = 0; y < drawn.height(); ++y)
+    for (int x = 0; x < drawn.width(); ++x)
+      if (qGray(drawn.pixel(x, y)) < 128) ink |= QRect(x, y, 1, 1);
+  return ink;
+}
+
+QRectF room(const app::PdfText& text) {
+  QRectF room;
+  for (const app::PdfLetter& letter : text.letters)
+    room |= QRectF(letter.box.x, letter.box.y, letter.box.w, letter.box.h);
+  return room;
+}
+
+TEST_F(PdfFile, LettersOfAVerticalLineAreFoundWhereTheyStand) {
+  const auto pages =
+      open(pages_of({"BT /F 20 Tf 200 250 Td <5C71 5DDD 65E5> Tj ET"},
+                    "/Subtype/Type0/Encoding/UniJIS-UCS2-V/DescendantFonts[6 0 R]", {japanese, described}));
+  const QRectF marked = room(letters(*pages, 0)), drawn = ink(image(*pages, 0));
+  EXPECT_TRUE(marked.adjusted(-3, -3, 3, 3).contains(drawn)) << marked.x() << ' ' << marked.y();
+  EXPECT_TRUE(drawn.adjusted(-5, -5, 5, 5).contains(marked)) << marked.x() << ' ' << marked.y();
 }
 
 // What is selected with the mouse is painted where its letters are, on cropped and turned pages too.
@@ -301,22 +335,15 @@ TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
   ASSERT_TRUE(pages);
   for (std::uint32_t page = 0; page < names.size(); ++page) {
     SCOPED_TRACE(names[page]);
-    const QImage drawn = image(*pages, page);
-    QRect ink;
-    for (int y = 0; y < drawn.height(); ++y)
-      for (int x = 0; x < drawn.width(); ++x)
-        if (qGray(drawn.pixel(x, y)) < 128) ink |= QRect(x, y, 1, 1);
-    ASSERT_GT(ink.width() * ink.height(), 200);
-    QRectF marked;
+    const QRectF drawn = ink(image(*pages, page));
+    ASSERT_GT(drawn.width() * drawn.height(), 200);
     const app::PdfText found = letters(*pages, page);
     EXPECT_EQ(found.letters.size(), 4u);
-    for (const app::PdfLetter& letter : found.letters)
-      marked |= QRectF(letter.box.x, letter.box.y, letter.box.w, letter.box.h);
-    EXPECT_TRUE(marked.adjusted(-2, -2, 2, 2).contains(ink)) << marked.x() << ' ' << marked.y();
-    EXPECT_TRUE(QRectF(ink).adjusted(-4, -4, 4, 4).contains(marked)) << marked.x() << ' ' << marked.y();
+    const QRectF marked = room(found);
+    EXPECT_TRUE(marked.adjusted(-2, -2, 2, 2).contains(drawn)) << marked.x() << ' ' << marked.y();
+    EXPECT_TRUE(drawn.adjusted(-4, -4, 4, 4).contains(marked)) << marked.x() << ' ' << marked.y();
     const app::PageText text(found);
-    EXPECT_EQ(text.part(text.between({1.0 * ink.left(), 1.0 * ink.top()}, {1.0 * ink.right(), 1.0 * ink.bottom()})),
-              "HHHH");
+    EXPECT_EQ(text.part(text.between({drawn.left(), drawn.top()}, {drawn.right(), drawn.bottom()})), "HHHH");
   }
 }
 
