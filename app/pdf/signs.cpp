@@ -13,7 +13,7 @@
 namespace pdf {
 namespace {
 
-// A page with more of them takes seconds to read, and more to show what is selected there.
+// A page with more of them takes seconds and hundreds of megabytes to read.
 constexpr int most_letters = 100'000;
 
 // Many files tell the form that a letter has at its place, as "ﻼ" or "ﬁ", or the radical that looks like "生".

@@ -44,13 +44,16 @@ bool continues(const Rect& paragraph, const PageText::Line& last, const PageText
 // The height from which letters may be those of a "DRAFT" behind whole lines, which would be selected in their place.
 double heightOfStamps(const std::vector<PdfLetter>& letters) {
   const double least = 15;
+  std::vector<Point> middles;
+  for (const auto& [place, box] : letters) middles.push_back({box.x + box.w / 2, box.y + box.h / 2});
+  std::ranges::sort(middles, {}, &Point::y);
   double height = HUGE_VAL;
-  for (const PdfLetter& letter : letters) {
-    if (letter.box.h < least) continue;
-    const auto covers = [&](const PdfLetter& other) {
-      return letter.box.contains({other.box.x + other.box.w / 2, other.box.y + other.box.h / 2});
-    };
-    if (std::ranges::count_if(letters, covers) > 5) height = std::min(height, letter.box.h / 2);
+  for (const auto& [place, box] : letters) {
+    if (box.h < least || box.h / 2 >= height) continue;
+    const auto covers = [&](Point middle) { return box.contains(middle); };
+    const auto from = std::ranges::lower_bound(middles, box.y, {}, &Point::y);
+    if (std::count_if(from, std::ranges::upper_bound(middles, box.bottom(), {}, &Point::y), covers) > 5)
+      height = box.h / 2;
   }
   return height;
 }
@@ -71,7 +74,7 @@ PageText::PageText(PdfText page) : text_(std::move(page.text)) {
     const bool isVertical = lines_[letter.line].isVertical;
     double way = 0;  // from the letter before or to the next, whichever is nearer: numbers run on their own way
     for (const int beside : {-1, 1}) {
-      double step = 0;  // none to another letter of the same ligature
+      double step = 0;  // none between a letter and its vowels
       for (int far = 1; step == 0 && far < 4; ++far) {
         const std::size_t other = std::size_t(&letter - letters_.data()) + std::size_t(beside * far);
         if (other >= letters_.size() || letters_[other].line != letter.line) break;
@@ -106,7 +109,7 @@ std::optional<bool> PageText::continues(const PdfLetter& next) const {
   const auto joins = [&](bool isVertical) {
     const Range wide = across(line.box, isVertical), own = across(next.box, isVertical);
     const double gap = -along(last.box, isVertical).shared(along(next.box, isVertical));
-    return wide.shared(own) > std::min(wide.length(), own.length()) / 3 &&  // commas hang below their line
+    return wide.shared(own) > std::min(wide.length(), own.length()) / 3 &&  // an index hangs below its line
            gap < 2 * std::max(wide.length(), own.length());
   };
   const bool isSecond = line.box == last.box && last.place.end == next.place.start;
@@ -175,7 +178,7 @@ Rect PageText::around(TextSpan span) const {
   return all;
 }
 
-// First the line, then its letter: a full stop is small, and another line may have a letter that is nearer.
+// First the line, then its letter: another line may have one that is nearer.
 const PageText::Letter* PageText::nearest(Point at) const {
   const auto isBeside = [&](const Line& line) {
     return across(line.box, line.isVertical).away(across(at, line.isVertical)) == 0;
@@ -222,7 +225,7 @@ const PageText::Letter* PageText::letterAt(Point at) const {
   return Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at) ? letter : nullptr;
 }
 
-// A letter belongs to a selection when the mouse is past its middle, and a ligature with all its letters.
+// A letter belongs to a selection when the mouse is past its middle, and its vowels with it.
 std::uint32_t PageText::boundary(Point at) const {
   const Letter* letter = nearest(at);
   const bool isVertical = lines_[letter->line].isVertical;

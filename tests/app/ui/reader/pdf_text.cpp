@@ -68,11 +68,11 @@ TEST(PageText, LettersBelongToASelectionThatIsPastTheirMiddle) {
             (std::vector<PageText::Line>{{{20, 20, 9, 39}, true}}));
 }
 
-TEST(PageText, ACommaBelowSmallLettersEndsNoLine) {
+TEST(PageText, AnIndexBelowItsLetterEndsNoLine) {
   PdfText page;
-  write(page, "on", {100, 10}, {10, 0}, 9);
+  write(page, "CO", {100, 10}, {10, 0}, 9);
   page.letters.push_back({{2, 3}, {120, 17, 3, 5.5}});
-  page.text = "on, ";
+  page.text = "CO2 ";
   write(page, "we", {135, 10}, {10, 0}, 9);
   EXPECT_EQ(PageText(page).lines({0, 6}).size(), 1);
 }
@@ -86,9 +86,9 @@ TEST(PageText, ALargeWordBehindTheLinesIsNotSelectedInTheirPlace) {
   EXPECT_EQ(text.lines(text.between({100, 65}, {178, 90})).size(), 3u);
 }
 
-// As "fi" and Arabic ones: their letters have one place.
-TEST(PageText, ALigatureIsSelectedWhole) {
-  for (const double way : {10, -10}) {  // "la" and "fi" are one sign each
+// They have one place.
+TEST(PageText, ALetterIsSelectedWithItsVowels) {
+  for (const double way : {10, -10}) {  // as "la" and "fi"
     PdfText page;
     for (const auto& [letter, step] : {std::pair{'l', 0}, {'a', 0}, {'m', 1}, {'f', 2}, {'i', 2}}) {
       const auto place = std::uint32_t(page.text.size());
@@ -102,7 +102,7 @@ TEST(PageText, ALigatureIsSelectedWhole) {
   }
 }
 
-// A full stop is far smaller than the letters around it.
+// Its last sign may be far smaller than the letters around it.
 TEST(PageText, ASelectionEndsOnTheLineBesideWhichTheMouseIsReleased) {
   PdfText page;
   const auto end_with_stop = [&](double x, double y) {
