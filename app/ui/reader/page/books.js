@@ -97,8 +97,9 @@ const books = (() => {
   const marginsOf = (look) => ["Start", "End"].flatMap(
       (side) => [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
       .reduce((sum, name) => sum + Math.max(px(look, name), 0), 0);
-  const isWhole = (box, {breakInside, display}) => display.startsWith("inline-") ||
-      (display === "block" && (breakInside === "avoid" || box.localName === "figure"));
+  const isWhole = (box, {breakInside, display, flexDirection}) => display.startsWith("inline-") ||
+      ((display === "block" || (display === "flex" && flexDirection === "column")) &&
+       (breakInside === "avoid" || box.localName === "figure"));
   const inLetters = (limit) => {  // a larger one may be that of the window, which can change
     const isOwn = limit.endsWith("px") && parseFloat(limit) < Math.min(pages.width, pages.height) / 2;
     return isOwn && `${parseFloat(limit) / 16 / look.rem}rem`;

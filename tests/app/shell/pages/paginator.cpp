@@ -388,11 +388,15 @@ TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
                 "(document.images[0].getBoundingClientRect())"),
             "true");
 
-  write("<figure><img src='tall.svg'/><figcaption>The tower</figcaption></figure><p>Words</p>");
-  show("chapter");
-  EXPECT_EQ(ask("(({right, bottom}) => right < innerWidth && bottom <= innerHeight - 32)"
-                "(document.querySelector('figcaption').getBoundingClientRect())"),
-            "true");
+  for (const std::string display : {"block", "flex; flex-direction: column"}) {
+    write("<figure style='display: " + display +
+          "'><img src='tall.svg'/><figcaption>The tower<br/>at<br/>the sea</figcaption></figure><p>Words</p>");
+    show("chapter");
+    EXPECT_EQ(ask("(({right, bottom}) => right < innerWidth && bottom <= innerHeight - 32)"
+                  "(document.querySelector('figcaption').getBoundingClientRect())"),
+              "true")
+        << display;
+  }
 }
 
 TEST_F(Paginator, AMapStaysInSightWhileTheLettersGrow) {
