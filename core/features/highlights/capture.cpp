@@ -222,6 +222,13 @@ void shorten(Candidate& candidate) {
   if (start && start->size() > core::sync::longest_detail) candidate.location.reset();
 }
 
+// Former versions took "23 March 12" for a day of the year 12.
+std::optional<std::string> date_of(const Highlight& stored) {
+  auto date = stored.highlighted_at;
+  if (date && date->starts_with("00")) date->replace(0, 2, "20");
+  return date;
+}
+
 class Merge {
  public:
   Merge(const HighlightCapture& capture, const MatchIndex& library, service::Account& account, const core::Clock& clock,
@@ -441,8 +448,7 @@ class Merge {
       if (start && highlight.kind == "bookmark") stored_by_key_.emplace(area + std::to_string(*start), stored_.size());
     } else {
       stored_by_key_.emplace(key_of_words(area, words_of(highlight)), stored_.size());
-      if (highlight.highlighted_at)
-        stored_by_key_.emplace(key_of_time(area, *highlight.highlighted_at), stored_.size());
+      if (const auto date = date_of(highlight)) stored_by_key_.emplace(key_of_time(area, *date), stored_.size());
       if (const auto page = page_of(highlight.location)) place = {area + "p" + *page};
     }
     if (!place) return {};
@@ -459,7 +465,7 @@ class Merge {
     const Highlight& highlight = stored.highlight;
     const bool has_words =
         candidate.kind == "note" ? highlight.note == candidate.note : highlight.text == candidate.text;
-    const bool has_time = candidate.highlighted_at && highlight.highlighted_at == candidate.highlighted_at;
+    const bool has_time = candidate.highlighted_at && date_of(highlight) == candidate.highlighted_at;
     if (by == By::words || by == By::time) {
       const auto page = page_of(candidate.location), stored_page = page_of(highlight.location);
       return !page || !stored_page || page == stored_page;
@@ -547,7 +553,8 @@ class Merge {
       if (has_new_colour(stored, *read)) set("colour", *read->colour);
       const bool has_more = has_more_to_note(stored, *read);
       if (has_more) set("note", *read->note);
-      if (read->highlighted_at && read->highlighted_at != stored.highlighted_at && (has_more || !stored.highlighted_at))
+      const bool has_date = stored.highlighted_at && stored.highlighted_at == date_of(stored);
+      if (read->highlighted_at && read->highlighted_at != stored.highlighted_at && (has_more || !has_date))
         set("highlighted_at", *read->highlighted_at);
       if (stored.hidden_at_source) set("hidden_at_source", false);
     }
@@ -564,7 +571,7 @@ class Merge {
   bool has_more_to_note(const Highlight& stored, const Candidate& read) const {
     if (!read.note || !stored.note) return read.note.has_value();
     if (read.note == stored.note || !read.note->contains(*stored.note)) return false;
-    if (!read.modified) return read.highlighted_at != stored.highlighted_at;  // a Kindle writes another entry
+    if (!read.modified) return read.highlighted_at != date_of(stored);  // a Kindle writes another entry
     const auto fields = cache_.entity_state(stored.id.text()).fields;
     const auto note = fields.find("note");
     return note != fields.end() && is_newer(read, note->second);

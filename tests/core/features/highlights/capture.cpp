@@ -449,6 +449,22 @@ TEST_F(Capture, KnowsWhatIsStoredUnderOlderKeys) {
   }
 }
 
+// Former versions took "23 March 12" for a day of the year 12.
+TEST_F(Capture, MarksFromTheYear12GetTheirYearAndAreTheSame) {
+  Annotations file{clipping("loc:7", "Handsome, clever, and rich"), note("loc:9", "Ask Marit")};
+  for (DeviceAnnotation& one : file) one.created = "2012-03-23 08:30";
+  capture(file);
+  const std::string day = stored().at(0).highlighted_at.value();
+  for (const Highlight& one : stored())
+    cache().record({core::sync::set_field("highlight", one.id.text(), "highlighted_at", "00" + day.substr(2)),
+                    core::sync::set_field("highlight", one.id.text(), "note", "Marit knows")});
+  EXPECT_EQ(capture(file).added, 0u);
+  for (const Highlight& one : stored()) {
+    EXPECT_EQ(one.highlighted_at, day);
+    EXPECT_EQ(one.note, "Marit knows");
+  }
+}
+
 TEST_F(Capture, VolumesKeepTheirOwnMarksAndGetTheirOwnBooks) {
   const char* const titles[] = {"The Lantern Road: The First Night", "The Lantern Road: The Second Night"};
   Annotations all;
