@@ -165,7 +165,7 @@ TEST_F(LocalClubs, TheSampleClubIsFoundJoinedAndReadAsFarAsOneHasCome) {
   }
   EXPECT_EQ(sizes, (std::vector<std::size_t>{20, 20, 9}));
   EXPECT_TRUE(std::ranges::is_sorted(times));
-  EXPECT_TRUE(std::ranges::any_of(read<FeedPage>(ann, "/feed/all").items, [](const FeedItem& item) {
+  EXPECT_TRUE(std::ranges::any_of(read<Page<FeedItem>>(ann, "/feed/all").items, [](const FeedItem& item) {
     return std::holds_alternative<ClubPostsItem>(item.kind);
   }));
 }
@@ -193,7 +193,8 @@ TEST_F(LocalClubs, PagesOfMembersLoseNoneWhoWereThereWhileOthersJoin) {
   const Answer rest = send(ann, "GET", path + "/members?cursor=" + *first.body["next_cursor"].text());
   std::set<std::string> handles;
   for (const Answer* part : {&first, &rest})
-    for (const json::Value& member : *part->body["items"].list()) handles.insert(*member["member"]["handle"].text());
+    for (const json::Value& row : *part->body["items"].list())
+      if (const std::string* const handle = row["member"]["handle"].text()) handles.insert(*handle);
   handles.erase("bob");
   EXPECT_EQ(handles.size(), all);
 }
