@@ -167,8 +167,9 @@ TEST_F(Timeline, TwoSampleReadersFillSeveralPagesThatHoldWhilePostsArrive) {
   EXPECT_GT(pages, 2);
   Words paged, at_once;
   for (const auto& row : rows) paged.push_back(row.item.id.text());
-  for (const Answer all = send(ann, "GET", "/feed/all?limit=100"); const json::Value& item : *all.body["items"].list())
-    at_once.push_back(*item["id"].text());
+  const Answer all = send(ann, "GET", "/feed/all?limit=100");
+  for (const auto& item : local::body_of<model::Page<model::FeedItem>>(json::encode(all.body)).items)
+    at_once.push_back(item.id.text());
   EXPECT_EQ(paged, Words(at_once.begin() + pages, at_once.end()));
 
   using enum model::TimelineCardKind;
