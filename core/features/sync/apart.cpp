@@ -137,7 +137,9 @@ std::vector<cache::Owed> SaidApart::see(std::span<const SyncOp> ops) {
       // Apart from what others have lost: the word of a third computer must not take its place.
       const bool is_own = is_newer(op, newest);
       const SyncOp& lost = is_own ? newest : op;
-      std::string about = name + (is_own ? " own" : "") + since;
+      // A read's name changes when its book is matched; whoever takes a day back does so for the same book.
+      std::string about = is_note(op) ? name : lost.entity_id + ' ' + *lost.field;
+      about += (is_own ? " own" : "") + since;
       if (is_own && is_note(op)) about += ' ' + lost.op_id.text();
       all.push_back(is_note(op) ? owed(OwedKind::lost_text, about, text_of(lost))
                                 : owed(OwedKind::lost_read, about, json::encode(lost)));
