@@ -1,6 +1,7 @@
 #include "core/features/reading/reading.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -132,24 +133,30 @@ Standing standing(const service::Account& account, const Id& id, std::span<const
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
 
-void correct_elsewhere(const service::Account& account, Edits& edits, const Standing& before,
-                       const std::optional<std::string>& day, const json::Value& now) {
+void say_elsewhere(const service::Account& account, Edits& edits, const Standing& before,
+                   const std::optional<std::string>& day) {
   if (!day) return;
+  std::map<std::string, json::Value> said{{"finished_at", {}}};
+  for (const model::SyncOp& edit : edits)
+    if (edit.field == "reading_status" || edit.field == "finished_at") said[*edit.field] = edit.value;
   std::vector<Id> others{before.work};
   for (const cache::Copy& copy : account.cache->copies(before.work)) others.push_back(copy.book);
+  Edits more;
   for (const Id& other : others) {
     const auto told = core::sync::text_of(account.cache->entity_state(other.text()), "finished_at");
-    if (other != before.id() && told && is_one_read(*told, *day))
-      edits.push_back(
-          core::sync::set_field(other == before.work ? "shelved_work" : "book", other.text(), "finished_at", now));
+    if (other == before.id() || !told || !is_one_read(*told, *day)) continue;
+    for (const auto& [field, value] : said)
+      more.push_back(core::sync::set_field(other == before.work ? "shelved_work" : "book", other.text(), field, value));
   }
+  edits.insert(edits.begin(), more.begin(), more.end());  // older than the edits, which go on speaking for the work
 }
 
 std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
                            std::string_view now) {
-  const bool is_same_read = std::ranges::find(edits, "reading_status", &model::SyncOp::field) == edits.end();
-  const auto finish = std::ranges::find(edits, "finished_at", &model::SyncOp::field);
-  const json::Value finished_at = finish == edits.end() ? json::Value(before.reading.finished_at) : finish->value;
+  const auto has = [&](const char* field) {
+    return std::ranges::find(edits, field, &model::SyncOp::field) != edits.end();
+  };
+  const bool is_same_read = !has("reading_status"), has_new_day = has("finished_at");
   core::sync::take_over(edits, before);
   const auto sessions = account.cache->reading_sessions({&before.work, 1});
   std::optional<Id> kept;
@@ -158,8 +165,7 @@ std::optional<Id> complete(const service::Account& account, Edits& edits, const 
   else
     kept = core::sync::keep_read(edits, before, sessions, now);
   core::sync::keep_undated(edits, before, sessions);
-  if (!kept && finished_at != json::Value(before.reading.finished_at))
-    correct_elsewhere(account, edits, before, before.reading.finished_at, finished_at);
+  if (has_new_day && !kept) say_elsewhere(account, edits, before, before.reading.finished_at);
   return kept;
 }
 

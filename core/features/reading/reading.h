@@ -38,10 +38,10 @@ bool is_one_read(std::string_view time, std::string_view other);
 // of many books at once.
 std::string end_of_read(const service::Account& account, const core::Clock& clock, const core::sync::Standing& book);
 
-// A read's day was corrected, or the read taken away: so it is wherever else the work tells of it. No computer that
-// hears of a match later may bring back what was said there before.
-void correct_elsewhere(const service::Account& account, core::sync::Edits& edits, const core::sync::Standing& before,
-                       const std::optional<std::string>& day, const json::Value& now);
+// These edits correct the read that ended on this day, or take it away. Then they do so wherever else the work tells of
+// it, or a computer that hears of a match later would bring back what was said there before.
+void say_elsewhere(const service::Account& account, core::sync::Edits& edits, const core::sync::Standing& before,
+                   const std::optional<std::string>& day);
 
 // What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
 // the read that it ends, of which it gives the id. Edits that leave the status correct the day of the read that stands.

@@ -113,7 +113,7 @@ model::WorkReads remove_read(service::Account& account, const Id& id, const Id& 
       std::ranges::find(reads, session, [](const auto& read) { return read.session_id.value_or(Id()); });
   if (removed == reads.end()) throw Failure(core::ErrorCategory::not_found, "That read isn't in your library.");
   Edits edits = core::sync::remove_read(*removed, work, sessions);
-  correct_elsewhere(account, edits, work, removed->finished_on, {});
+  say_elsewhere(account, edits, work, removed->finished_on);
   account.cache->record(std::move(edits));
   return work_reads(account, id);
 }
