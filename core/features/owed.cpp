@@ -167,7 +167,8 @@ void settle_owed(SyncPass& pass) {
     }
     pass.account.cache->strike_out(done);
   }
-  if (goes_on && !pass.is_of_series) pass.account.cache->delete_meta(cache::meta::speaks);
+  const bool has_told_all = goes_on && all_owed(*pass.account.cache, OwedKind::status).empty();
+  if (has_told_all && !pass.is_of_series) pass.account.cache->delete_meta(cache::meta::speaks);
 }
 
 }  // namespace features

@@ -106,7 +106,7 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
   }
   if (is_seen_to && !here.speaks)  // also to what earlier pages had
     for (const OwedKind kind : {OwedKind::lost_highlights, OwedKind::matched_book, OwedKind::former_work,
-                                OwedKind::deleted_book, OwedKind::returned_book})
+                                OwedKind::deleted_book, OwedKind::returned_book, OwedKind::status})
       cache.strike_out(all_owed(cache, kind));
   return all;
 }
