@@ -1,4 +1,4 @@
-// Turning to a page of text, which another process draws, beside drawing it here.
+// Turning to a page of text, which another process draws, beside drawing it here; and its text, below a detailed plot.
 #include "app/shell/pdf_pages.h"
 
 #include <QApplication>
@@ -14,9 +14,14 @@
 
 namespace {
 
-std::string page_of_text() {
+std::string page_of_text(int strokes = 0) {
   std::mt19937 random;
-  std::string text = "BT /F 10 Tf 14 TL 50 800 Td ";
+  std::string text;
+  for (int i = 0; i < strokes; ++i) {
+    const auto place = [&] { return std::to_string(50 + random() % 5000 / 10.0) + " "; };
+    text += place() + place() + "m " + place() + place() + "l S ";
+  }
+  text += "BT /F 10 Tf 14 TL 50 800 Td ";
   for (int line = 0; line < 52; ++line) {
     text += "(";
     for (int word = 0; word < 14; ++word) {
@@ -30,22 +35,33 @@ std::string page_of_text() {
                    "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>", pdf_stream("", text + "ET")});
 }
 
+template <class T>
+T wait_for(const std::function<void(std::function<void(T)>)>& ask) {
+  std::optional<T> answer;
+  ask([&](T given) { answer = std::move(given); });
+  while (!answer) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  return *answer;
+}
+
+std::shared_ptr<app::PdfPages> open(const std::filesystem::path& path) {
+  return wait_for<std::shared_ptr<app::PdfPages>>([&](const auto& answer) { shell::openPdf(path, answer); });
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
   const QApplication application(count, arguments);
   const support::Folder folder;
-  const std::filesystem::path path = folder / "book.pdf";
+  const std::filesystem::path path = folder / "book.pdf", plot = folder / "plot.pdf";
   std::ofstream(path) << page_of_text();
+  std::ofstream(plot) << page_of_text(60'000);
 
-  std::optional<std::shared_ptr<app::PdfPages>> pages;
-  shell::openPdf(path, [&](std::shared_ptr<app::PdfPages> opened) { pages = std::move(opened); });
-  while (!pages) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  const auto pages = open(path), with_plot = open(plot);
   double scale = 1.7;
   const auto turn = [&] {
-    const int before = (*pages)->drawn.peek();
-    (*pages)->image(0, scale += 1e-6);  // which it has not drawn before
-    while ((*pages)->drawn.peek() == before) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    const int before = pages->drawn.peek();
+    pages->image(0, scale += 1e-6);  // which it has not drawn before
+    while (pages->drawn.peek() == before) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
   };
 
   QPdfDocument document;
@@ -59,4 +75,11 @@ int main(int count, char** arguments) {
   };
   turn(), draw();  // both look for their fonts
   bench::report("turning a page of a PDF", turn, draw, 1.3, bench::passed);
+
+  document.load(QString::fromStdString(plot.string()));
+  const auto read = [&] {
+    bench::keep(wait_for<std::vector<std::string>>([&](const auto& answer) { with_plot->texts(answer); }));
+  };
+  const auto read_here = [&] { bench::keep(document.getAllText(0).text()); };
+  bench::report("text and letters below a detailed plot", read, read_here, 3, bench::passed);
 }
