@@ -13,7 +13,8 @@
 namespace pdf {
 namespace {
 
-// A page with more of them takes seconds and hundreds of megabytes to read.
+// A page with far more takes seconds and hundreds of megabytes to read. It ends this process, as others that cost too
+// much.
 constexpr int most_letters = 100'000;
 
 // Many files tell the form that a letter has at its place, as "ﻼ" or "ﬁ", or the radical that looks like "生".
