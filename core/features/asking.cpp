@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "core/api_client/addresses.h"
 #include "core/base/digest.h"
 #include "core/base/text.h"
-#include "core/net/url.h"
 
 namespace features {
 
@@ -13,14 +11,6 @@ std::string Asking::new_key(const std::string& prefix, const core::Id& attempt, 
   constexpr std::size_t enough = 16;
   return attempt ? prefix + "-" + attempt.text() + "-" + core::hex(core::sha256(text)).substr(0, enough)
                  : new_key(prefix);
-}
-
-std::string Asking::next_page(std::string address, const std::string& cursor) {
-  constexpr std::string_view key = "cursor=";
-  const std::size_t at = address.find(key);
-  if (at == address.npos) return api_client::with_query(std::move(address), {{"cursor", cursor}});
-  const std::size_t value = at + key.size();
-  return address.replace(value, address.find('&', value) - value, net::form_encode(cursor));
 }
 
 bool Asking::has_all(const json::Value& thing, std::string_view change) {

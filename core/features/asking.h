@@ -5,6 +5,7 @@
 #include <string>
 #include <type_traits>
 
+#include "core/api_client/addresses.h"
 #include "core/features/context.h"
 #include "core/model/page.h"
 
@@ -28,7 +29,7 @@ class Asking {
       : context(context), account(std::move(account)), errors(errors), stop(stop) {}
   Asking worded(Errors otherwise) const { return {context, account, otherwise, stop}; }
 
-  // A page may be empty though more follow; then the next one that has something stands for it.
+  // The first page of a list may be empty though more follow; then the next one that has something stands for it.
   template <class T>
   T ask(const api_client::Request& request) const {
     const auto once = [&](const api_client::Request& one) {
@@ -37,8 +38,12 @@ class Asking {
     T answer = once(request);
     if constexpr (is_page<T>) {
       constexpr int most_pages = 10;
-      for (int read = 1; answer.items.empty() && answer.next_cursor && read < most_pages; ++read)
-        answer = once({.address = next_page(request.address, *answer.next_cursor)});
+      const bool is_first = !request.address.contains("cursor=");
+      for (int read = 1; is_first && answer.items.empty() && answer.next_cursor && read < most_pages; ++read) {
+        const model::Cursor next = answer.next_cursor;
+        answer = once({.address = api_client::with_query(request.address, {{"cursor", next}})});
+        if (answer.next_cursor == next) answer.next_cursor.reset();  // it would lead in a circle
+      }
     }
     return answer;
   }
@@ -108,7 +113,6 @@ class Asking {
   core::Stop stop;
 
  private:
-  static std::string next_page(std::string address, const std::string& cursor);
   static bool has_all(const json::Value& thing, std::string_view change);
 };
 

@@ -147,7 +147,7 @@ TEST_F(Social, AProfileShowsTheSectionsThatCouldBeLoaded) {
   EXPECT_EQ(social.cachedProfilePage(" @ANN"), page);
 }
 
-TEST_F(Social, AListGoesOnBehindAPageThatIsEmpty) {
+TEST_F(Social, AListBeginsBehindPagesThatAreEmptyAndEndsWhereTheyLeadInACircle) {
   const std::string shelves = "GET " + ann + "/custom-shelves", clubs = "GET /v1/social/clubs/search";
   const auto script = [this](const std::string& request, const std::string& rows) {
     on(request, [rows](Visit& visit, const std::string&) {
@@ -160,9 +160,13 @@ TEST_F(Social, AListGoesOnBehindAPageThatIsEmpty) {
   script(clubs, json::encode(Page<model::DiscoveredClub>{{{.club = {.id = id}}}}));
   EXPECT_EQ(loop.result(clients.public_shelves->userCustomShelves("ann", {})).value().items.size(), 1u);
   EXPECT_EQ(seen(), shelves + "\n" + shelves + "?cursor=b%26c\n" + shelves + "?cursor=d");
-  EXPECT_EQ(loop.result(clients.clubs->searchClubs("owl", "a")).value().items.size(), 1u);
-  const std::string start = clubs + "?limit=20&cursor=";
-  EXPECT_EQ(seen(), start + "a&q=owl\n" + start + "b%26c&q=owl\n" + start + "d&q=owl");
+  EXPECT_EQ(loop.result(clients.clubs->searchClubs("owl", {})).value().items.size(), 1u);
+  const std::string start = clubs + "?limit=20&q=owl";
+  EXPECT_EQ(seen(), start + "\n" + start + "&cursor=b%26c\n" + start + "&cursor=d");
+
+  answer(shelves, Page<model::CustomShelf>{{}, "e"});
+  EXPECT_EQ(loop.result(clients.public_shelves->userCustomShelves("ann", {})).value().next_cursor, std::nullopt);
+  EXPECT_EQ(seen(), shelves + "\n" + shelves + "?cursor=e");
 }
 
 TEST_F(Social, StoredPagesOfAReaderGoWhenTheyMayNoLongerBeSeen) {
