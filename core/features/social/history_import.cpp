@@ -1,5 +1,7 @@
 #include "core/features/social/history_import.h"
 
+#include <algorithm>
+
 #include "core/api_client/imports.h"
 #include "core/base/files.h"
 #include "core/features/invalid.h"
@@ -63,7 +65,10 @@ model::ImportSummary retry_import(const Asking& service, const core::Id& import)
 
 interface::ImportUndone undo_import(const Asking& service, const core::Id& import) {
   valid("import_id", import);
-  service.account->cache->set_meta(brought_ratings, "");  // first: ratings that are gone must not count as brought
+  cache::Cache& cache = *service.account->cache;
+  const std::string ratings = cache.get_meta(brought_ratings).value_or("");
+  // First: ratings that are gone must not count as brought.
+  cache.set_meta(brought_ratings, ratings.substr(std::min(ratings.find('|'), ratings.size())));
   const auto [removed, kept] = ask_unless_busy(service, api_client::undo_import(import),
                                                "The import is still running. Undo it once it has finished.");
   return {removed, kept, model::import_undone_text(removed, kept)};

@@ -36,7 +36,8 @@ struct ImportedRatings {
   std::optional<std::string> note;  // where the reader must act or wait
 };
 ImportedRatings import_ratings(const Asking& service, const std::vector<std::string>& files);
-// The digest of their files and their imports, until one is undone. Nobody needs to hear of it again.
+// The digests of their files, until an import is undone; then "|" and their imports, of which nobody needs to hear
+// again.
 inline constexpr std::string_view brought_ratings = "import.ratings";
 
 }  // namespace features

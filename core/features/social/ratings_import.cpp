@@ -51,17 +51,18 @@ static ImportedRatings import_one(const Asking& service, const std::string& csv)
 ImportedRatings import_ratings(const Asking& service, const std::vector<std::string>& files) {
   cache::Cache& cache = *service.account->cache;
   const std::string before = cache.get_meta(brought_ratings).value_or("");  // also of other libraries
-  std::string brought = core::hex(core::blake3(core::joined(files, "")));
+  const std::string brought = core::hex(core::blake3(core::joined(files, "")));
+  std::string imports = before.contains('|') ? "" : "|";
   ImportedRatings all;
   if (before.contains(brought)) return all;
   for (const std::string& csv : files) {
     const ImportedRatings ratings = import_one(service, csv);
     all.added += ratings.added;
-    if (ratings.import) brought += ratings.import->text();
+    if (ratings.import) imports += ratings.import->text();
     if (ratings.note || !all.note) all.import = ratings.import, all.note = ratings.note;
     if (ratings.rate_limit) all.rate_limit = ratings.rate_limit;
   }
-  if (!all.note && !all.rate_limit) cache.set_meta(brought_ratings, brought + before);
+  if (!all.note && !all.rate_limit) cache.set_meta(brought_ratings, brought + before + imports);
   return all;
 }
 

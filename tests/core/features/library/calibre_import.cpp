@@ -392,8 +392,10 @@ TEST_F(CalibreImport, BringsRatingsOnceThereIsAProfile) {
   get(clients.community->undoImport(report.ratings_import_id.value()));
   EXPECT_EQ(with_ratings().ratings_added, 4u);
   change("DELETE FROM books_ratings_link WHERE book = 2");  // as another library has others
-  EXPECT_TRUE(with_ratings().ratings_import_id);
+  const auto other = with_ratings().ratings_import_id;
   EXPECT_FALSE(get(clients.community->currentImport()));
+  get(clients.community->undoImport(other.value()));
+  EXPECT_FALSE(get(clients.community->currentImport())) << "the first one is no news";
 }
 
 TEST(CalibreNotes, KeysOutlastAMoveAndRatingsAreQuoted) {
