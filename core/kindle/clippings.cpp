@@ -498,7 +498,8 @@ std::optional<std::string> parse_date(std::string_view field) {
   const auto named = std::ranges::find_if(words, [](std::string_view word) { return months().contains(word); });
   if (named != words.end()) {
     if (numbers[0] < 32) std::swap(numbers[0], numbers[1]);
-    if (numbers[0] < 100) numbers[0] += 2000;  // "23 March 12" on older Kindles in British English
+    // "23 March 12" on older Kindles in British English, and "1 January 70" where the clock was lost.
+    if (numbers[0] < 100) numbers[0] += numbers[0] < 70 ? 2000 : 1900;
     numbers.insert(numbers.begin() + 1, months().find(*named)->second);
   } else if (numbers.size() < 5 || numbers[0] < 1000) {
     return {};

@@ -31,6 +31,8 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
        "highlight|loc:1234-1256|2022-03-12T14:05|x;"},
       {"- Highlight on Page 5 | Loc. 73-74  | Added on Saturday, 12 March 22 14:05:06 Greenwich Mean Time",
        "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
+      {"- Highlight Loc. 73-74  | Added on Thursday, 1 January 70 00:03:11 Greenwich Mean Time",
+       "highlight|loc:73-74|1970-01-01T00:03:11|x;"},
       {"- Subrayado Pos. 73-74  | Añadido el sábado 12 de marzo de 2022, 14H05'",
        "highlight|loc:73-74|2022-03-12T14:05|x;"},
       {"- Highlight on Page 5 Loc. 73-74 | Added", "highlight|loc:73-74||x;"},
