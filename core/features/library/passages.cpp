@@ -99,15 +99,17 @@ std::optional<Id> named_in_file(const service::Account& account, std::span<const
   return MatchIndex(files).match(names).sure();
 }
 
-// "Emma" for "Emma: A Novel", unless another book is like it, too.
+// "Emma" for "Emma: A Novel", unless another book is like it, too, be it a deleted one. A copy is no other book.
 std::optional<Id> only_likeness(const service::Account& account, const Match& match, std::span<const Id> books,
                                 const model::BookMetadata& names) {
-  if (match.sign() != Match::likeness) return {};
-  std::vector<model::BookSummary> others;
+  const auto found = match.sign() == Match::likeness ? account.cache->book(match.any()) : std::nullopt;
+  if (!found) return {};
+  std::vector<model::BookSummary> others = account.cache->deleted_books();
   for (const Id& book : books)
-    if (book != match.any())
-      if (auto other = account.cache->book(book)) others.push_back(*std::move(other));
-  return MatchIndex(others).match(names) ? std::nullopt : std::optional(match.any());
+    if (auto other = account.cache->book(book)) others.push_back(*std::move(other));
+  const MatchIndex same(std::span(&*found, 1));
+  std::erase_if(others, [&](const auto& other) { return same.match(other.metadata).sure(); });
+  return MatchIndex(others).match(names) ? std::nullopt : std::optional(found->id);
 }
 
 std::size_t count_in(const std::string& text, const std::set<std::string>& pieces) {

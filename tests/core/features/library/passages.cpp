@@ -135,6 +135,19 @@ TEST_F(Clippings, OfSingleWordsGoToTheOnlyBookThatIsCalledSoButForASubtitle) {
   EXPECT_EQ(book_of("Brief", "Lanes"), std::nullopt);
 }
 
+TEST_F(Clippings, OfADeletedBookGoToACopyOfItAndToNoneThatIsOnlyLikeIt) {
+  const Id book = import(epub("Streets", english));
+  import(epub("Streets: An Atlas", german));
+  EXPECT_EQ(book_of("Short", "Streets"), book);
+  get(clients.core->deleteBooks({book}));
+  sync();
+  EXPECT_EQ(book_now("Short"), std::nullopt);
+  EXPECT_EQ(book_of("Brief", "Streets"), std::nullopt);
+  const Id copy = import(epub("Streets", english + german));
+  EXPECT_EQ(book_now("Short"), copy);
+  EXPECT_EQ(book_of("Wide", "Streets: A Novel"), copy);
+}
+
 TEST_F(Clippings, WaitForATextThatIsNotOnThisComputerYet) {
   const Id book = import(convert::to_azw3(epub("Streets: A Novel", english), [](float) {}, {}).bytes, "book.azw3");
   const std::string passage = english.substr(0, 150);
