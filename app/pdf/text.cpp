@@ -69,9 +69,10 @@ class Page {
     return last.turns == next.turns && std::abs(last.across - next.across) < 0.6 * std::max(last.size, next.size);
   }
 
-  // Many programs print a letter several times, a little beside itself.
+  // Many programs print a letter several times, a little beside itself. The same vowel of two letters may stand as
+  // close.
   static bool is_bold(const std::vector<Sign>& line, const Sign& next) {
-    return std::ranges::any_of(line, [&](const Sign& sign) {
+    return !is_vowel(next) && std::ranges::any_of(line, [&](const Sign& sign) {
       const QPointF way = sign.box.center() - next.box.center();
       return sign.code == next.code && std::abs(way.x()) + std::abs(way.y()) < 0.1 * next.size;
     });
@@ -123,8 +124,8 @@ class Page {
   static std::pair<double, double> room(const std::vector<Sign>& letter) {
     double from = start(letter[0]), to = end(letter[0]);
     for (const Sign& vowel : letter) {
-      if (std::abs(end(vowel) - from) < 1e-6) from = start(vowel);
-      if (std::abs(start(vowel) - to) < 1e-6) to = end(vowel);
+      if (std::abs(end(vowel) - from) < 1e-6) from = std::min(from, start(vowel));
+      if (std::abs(start(vowel) - to) < 1e-6) to = std::max(to, end(vowel));
     }
     return {from, to};
   }

@@ -157,6 +157,8 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
       "1 begincodespacerange <00> <ff> endcodespacerange 12 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
       "<44> <05DD> <45> <66006900> <46> <2010> <47> <5C71> <48> <D55C> <49> <0627> <4A> <06440623> <4B> <FEF8> "
       "<4C> <05B0> endbfchar");
+  const char* const with_vowels =
+      "/ToUnicode 6 0 R/FirstChar 65/LastChar 76/Widths[667 667 722 722 667 611 778 722 278 500 667 0]";
   const struct {
     const char *name, *content, *font, *text;
   } cases[] = {
@@ -173,6 +175,9 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
        "الأ"},
       {"a vowel, written before its letter", "200 200 Td (CB) Tj 0 0 Td (L) Tj 12 0 Td (A) Tj", "/ToUnicode 6 0 R",
        "שְלו"},
+      {"a vowel, moved into its letter", "200 200 Td [(DCB) -150 (L) 150 (A)] TJ", with_vowels, "שְלום"},
+      {"the same vowel on letters side by side",
+       "230 200 Td (A) Tj 0 0 Td (L) Tj -8 0 Td (B) Tj 7.5 0 Td (L) Tj -16.1 0 Td (C) Tj", with_vowels, "שְלְו"},
       {"brackets", "200 200 Td (\\)CB\\( DCBA) Tj", "/ToUnicode 6 0 R", "שלום (לו)"},
       {"brackets told by their shape", "200 200 Td (\\(CB\\) DCBA) Tj", "/ToUnicode 6 0 R", "שלום (לו)"},
       {"printed twice, to be bold", "20 280 Td (bold) Tj 0.4 0 Td (bold) Tj", "", "bold"},
