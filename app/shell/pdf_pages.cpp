@@ -18,6 +18,7 @@ namespace shell {
 namespace {
 
 constexpr double most_pixels_ahead = 8e6;  // larger neighbours would hold up the scrolling of an enlarged page
+constexpr double longest = 1e6;            // side of a page, in points
 
 // Kept open as long as the book: its processes begin anew also after the file was deleted or replaced.
 class OpenFile {
@@ -57,7 +58,7 @@ class Pages final : public app::PdfPages {
   std::uint32_t count() const override { return std::uint32_t(sizes_.size()); }
   view::Size size(std::uint32_t page) const override {
     if (page >= count()) return {1, 1};
-    const auto length = [](float told) { return told > 1 ? std::min(double(told), 1e6) : 1.0; };
+    const auto length = [](float told) { return told > 1 ? std::min(double(told), longest) : 1.0; };
     return {length(sizes_[page].width), length(sizes_[page].height)};
   }
 
@@ -179,7 +180,9 @@ class Pages final : public app::PdfPages {
     pdf::Letter letter;
     for (std::size_t at = end; at + sizeof letter <= bytes.size(); at += sizeof letter) {
       std::memcpy(&letter, bytes.data() + at, sizeof letter);
-      if (letter.start < letter.end && letter.end <= text.size())
+      // Damaged fonts claim any room, also one without an end.
+      const bool is_on_page = std::hypot(letter.left, letter.top, std::hypot(letter.width, letter.height)) < longest;
+      if (is_on_page && letter.start < letter.end && letter.end <= text.size())
         found.letters.push_back({{letter.start, letter.end}, {letter.left, letter.top, letter.width, letter.height}});
     }
     return found;

@@ -289,6 +289,13 @@ TEST_F(PdfFile, LettersHaveTheirPlacesWhereTheirFontIsNotInTheFile) {
   }
 }
 
+TEST_F(PdfFile, ALetterWithoutEndLeavesTheOthersToBeSelected) {
+  const std::string endless(300, '9');
+  const auto pages = open(pages_of({"BT /F 12 Tf " + endless + " Tz 1 200 Td (H) Tj 100 Tz 19 0 Td (A line) Tj ET"}));
+  const app::PageText text(letters(*pages, 0));
+  EXPECT_EQ(text.part(text.between({15, 95}, {100, 95})), "A line");
+}
+
 TEST_F(PdfFile, EachSignOfSmallPrintHasARoom) {
   const auto pages = open(pages_of({"BT /F 6 Tf 20 100.2 Td (End. a-b, il|l) Tj ET"}));
   EXPECT_EQ(letters(*pages, 0).letters.size(), 12u);
