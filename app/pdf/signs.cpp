@@ -53,8 +53,13 @@ class Page final : public TextOutputDev {
       TextOutputDev::drawChar(state, x - from_x, y - from_y, dx, dy, from_x, from_y, code, bytes, shown.data(),
                               int(shown.size()));
     };
-    // A text in the place of some signs has the room from the first to the last, which may be vowels without any.
     const bool has_room = dx != 0 || dy != 0;
+    // A sign ends where the next one of its word begins, and a vowel begins above its letter. A blank ends the word.
+    if (!has_room && !is_replaced_) {
+      const Unicode blank = ' ';
+      TextOutputDev::drawChar(state, x, y, 0, 0, 0, 0, code, bytes, &blank, 1);
+    }
+    // A text in the place of some signs has the room from the first to the last, which may be vowels without any.
     if (has_room || !is_replaced_)
       draw(), vowel_ = {};
     else if (!has_room_)
