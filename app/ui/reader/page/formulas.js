@@ -40,7 +40,7 @@ const formulas = (() => {
     menclose { border: 1px solid; padding: 0.1em; }
     ${spaces.map((width) => `mspace[width="${width}"] { padding-inline-start: ${width}; }`).join(" ")}
 
-    msub, msup, msubsup, mmultiscripts, mfrac, msqrt, mroot, munder, mover, munderover, [qvl-open] > mtable,
+    msub, msup, msubsup, mmultiscripts, mfrac, msqrt, mroot, munder, mover, munderover, [qvl-open] mtable,
     *|td > math[display=block] { white-space: nowrap; }  /* or the cells beside it would leave it no room */
     :is(msub, msup, msubsup, mmultiscripts, munder, mover, munderover, mroot) > :not(:first-child) { font-size: 72%;
       line-height: 1; }
@@ -131,6 +131,7 @@ const formulas = (() => {
 
   const signOf = (text) => twins[text.trim()] ?? text.trim();
   const isRow = (element) => ["mrow", "mstyle", "mpadded"].includes(element.localName);
+  const rows = "math, mrow, mstyle, mpadded, msqrt, mtd, menclose, mphantom";  // in others, each part has its place
 
   const kindOf = (operator) => {
     const sign = operator.textContent.trim(), before = operator.previousElementSibling;
@@ -159,6 +160,7 @@ const formulas = (() => {
   // The fences around something high, and what else stands between them, are as high as all that.
   const high = "mtable, mfrac, munderover";
   const stretch = (row, open, close) => {
+    if ([open, close].some((end) => end && end.fence.parentNode !== row)) return;  // one bears an exponent
     const held = document.createRange(), around = document.createElementNS(namespace, "mrow");
     open ? held.setStartAfter(open.fence) : held.setStart(row, 0);
     close ? held.setEndBefore(close.fence) : held.setEnd(row, row.childNodes.length);
@@ -168,8 +170,9 @@ const formulas = (() => {
     for (const end of [open, close]) end?.fence.setAttribute("qvl", "drawn");
   };
   const stretchIn = (row) => {
-    const fences = [...row.children].filter(({localName}) => localName === "mo").map((fence) => {
-      const sign = signOf(fence.textContent);
+    const fences = [...row.children].map((part) => {
+      const fence = /^msu[bp]/.test(part.localName) ? part.firstElementChild : part;
+      const sign = fence?.localName === "mo" ? signOf(fence.textContent) : "";
       return {fence, sign, opens: opening.includes(sign), closes: closing.includes(sign)};
     }).filter(({opens, closes}) => opens || closes);
     const open = [], [only, another] = fences;
@@ -216,7 +219,7 @@ const formulas = (() => {
         const kind = kindOf(operator);
         if (kind) operator.setAttribute("qvl", kind);
       }
-      new Set(all("mo").map(({parentNode}) => parentNode)).forEach(stretchIn);
+      new Set(all("mo").map(({parentNode}) => parentNode)).forEach((row) => row.matches(rows) && stretchIn(row));
       for (const fenced of all("mfenced")) if (fenced.querySelector(high)) enclose(fenced, ...fencesOf(fenced));
       for (const {parentNode: math} of all("mtable"))
         if (math.localName === "math" && math.childElementCount === 1) math.setAttribute("qvl", "block");

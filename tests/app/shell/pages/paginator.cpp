@@ -194,6 +194,13 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
       {"<mo>(</mo><mi>A</mi><mo id='c'>|</mo><mrow><mfrac><mi id='a'>B</mi><mi id='b'>C</mi></mfrac><mo>+</mo>"
        "<mn>1</mn></mrow><mo>)</mo>",
        "c.height > 0 && parseFloat(drawn('a', '::after', 3).height) > b.bottom - a.top - 4"},
+      {"<mo id='a'>(</mo><mfrac><mn>1</mn><mn>2</mn></mfrac><msup><mo id='b'>)</mo><mn>3</mn></msup>",
+       "a.height > 0 && a.height === b.height"},
+      {"<mi>F</mi><msubsup><mo id='a'>|</mo><mn>0</mn><mfrac><mn>1</mn><mn>2</mn></mfrac></msubsup>", "a.height > 0"},
+      {"<mfenced open='['><mrow><mtable><mtr><mtd><mo id='a'>-</mo> <mn id='b'>1</mn></mtd><mtd><mtext>where the one "
+       "who looks at the sea from the tower in the west can tell how many ships are there in the evening</mtext></mtd>"
+       "</mtr></mtable></mrow></mfenced>",
+       "a.top === b.top"},
       {"<mtable style='color: red'><mtr><mtd id='a'><mn>1</mn><mspace width='30em'/></mtd><mtd id='b'><mspace "
        "width='30em'/><mn>2</mn></mtd></mtr></mtable>",
        "a.top === b.top && b.right < innerWidth"},
