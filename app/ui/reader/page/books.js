@@ -199,7 +199,8 @@ const books = (() => {
       change: (note) => [
         [note, {display: "block", position: "static", float: "left", clear: "both", "inline-size": "100%",
                 "font-size": "0.9rem", "box-shadow": "none"}],
-        [note.closest(".ltx_note"), {display: "inline"}]],
+        [note.closest(".ltx_note"), {display: "inline"}],
+        ...[...note.querySelectorAll(".ltx_tag_note")].map((again) => [again, {display: "none"}])],  // its number
     },
     {  // Has a block within an inline element, as a paragraph in a link. Once it is broken, the engine tells a wrong
        // place of it.

@@ -31,8 +31,8 @@ const marks = (() => {
   // where words may be parted: no search would find them.
   const quoted = () => {
     const range = selected(), {commonAncestorContainer: around} = range ?? {};
-    const aside = [...around?.querySelectorAll?.("rt, a[*|href]") ?? []].filter(
-        (part) => range.intersectsNode(part) && (part.localName === "rt" || (isNoteNumber(part) && !beginsLine(part))));
+    const aside = [...around?.querySelectorAll?.("rt, .ltx_note, a[*|href]") ?? []].filter((part) =>
+        range.intersectsNode(part) && (part.matches("rt, .ltx_note") || (isNoteNumber(part) && !beginsLine(part))));
     const text = () => getSelection().toString().replaceAll("\u00AD", ""), whole = text();
     if (!aside.length) return whole;
     for (const part of aside) part.setAttribute("qvl-aside", "");

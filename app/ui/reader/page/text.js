@@ -33,7 +33,7 @@ const text = (() => {
 
   // A formula, an initial or what is hidden stands within its line, and so in the block around it.
   const blockOf = (node) => {
-    const block = blockAround(node.parentElement.closest("math, rt") ?? node);
+    const block = blockAround(node.parentElement.closest("math, rt, .ltx_note") ?? node);
     const {display, float} = getComputedStyle(block);
     const isWithin = /inline|none/.test(display) || (float !== "none" && block.textContent.trim().length < 4);
     return isWithin && block.parentElement ? blockOf(block) : block;
@@ -57,7 +57,7 @@ const text = (() => {
     while (next < nodes.length && blockOf(nodes[next]) === block) ++next;
     for (let i = first; i < next; ++i) {
       const part = all.slice(starts[i], starts[i + 1]), {parentElement: around} = nodes[i];
-      const isBeside = isHidden(around) || around.closest("rt, rp, sup");  // as the number of a note
+      const isBeside = isHidden(around) || around.closest("rt, rp, sup, .ltx_note");  // as the number of a note
       words += isBeside ? nothing.repeat(part.length) : part;
     }
     const divided = sentences.segment(words.replace(endsNone, nothing).replace(bracket, "一"));

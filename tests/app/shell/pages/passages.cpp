@@ -104,6 +104,14 @@ TEST_F(Passages, WithoutTheNumbersOfNotesAQuoteIsAsItWasPrinted) {
   }
 }
 
+TEST_F(Passages, ASentenceGoesOnBehindANoteThatStandsWithinIt) {
+  open(
+      "<p>It came<span class='ltx_note'><sup>1</sup><span class='ltx_note_content'>At last. In May.</span></span> "
+      "late. Then it went.</p>");
+  choose(true, true);
+  EXPECT_EQ(selected(), R"("It came late.")");
+}
+
 TEST_F(Passages, ThePageTurnsToASentenceThatBeginsOnAnother) {
   std::string words;
   for (int i = 0; i < 450; ++i) words += "word" + std::to_string(i) + " ";  // a page and a half
