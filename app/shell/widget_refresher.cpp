@@ -7,7 +7,7 @@
 namespace shell {
 
 using namespace std::chrono_literals;
-static constexpr auto pause = 2s, longest = 30s;
+static constexpr auto pause = 2s, longest_wait = 30s;
 
 WidgetRefresher::WidgetRefresher(interface::WidgetSnapshotClient& client, std::filesystem::path folder,
                                  const app::Surroundings& computer)
@@ -21,7 +21,7 @@ void WidgetRefresher::set_needs_write() {
   privacy = client_.widgetLockScreenPrivacy();  // another reader may have signed in
   const core::Clock::Time now = clock_.now();
   if (!first_change_) first_change_ = now;
-  timer_.start(std::clamp<core::Clock::Time>(*first_change_ + longest - now, 0s, pause), [this] { flush(); });
+  timer_.start(std::clamp<core::Clock::Time>(*first_change_ + longest_wait - now, 0s, pause), [this] { flush(); });
 }
 
 void WidgetRefresher::flush() {
