@@ -22,6 +22,12 @@ struct Box {
   double height() const { return top - bottom; }
 };
 
+// From the points of a page's own coordinates to those of the page as it is shown, cropped and turned:
+// a x + c y + e, b x + d y + f.
+struct Matrix {
+  double a, b, c, d, e, f;
+};
+
 class Reader {
  public:
   explicit Reader(ByteView file) : document_(file) {}
@@ -36,10 +42,7 @@ class Reader {
       for (const auto& [name, target] : *old_names.dict()) names_.emplace(name, target);
 
     std::vector<model::PdfPage> pages;
-    for (const Page& page : pages_) {
-      const model::PageMatrix matrix = matrix_of(page.frame);
-      pages.push_back({matrix, links_of(page, matrix)});
-    }
+    for (const Page& page : pages_) pages.push_back({links_of(page, matrix_of(page.frame))});
     return pages;
   }
 
@@ -144,7 +147,7 @@ class Reader {
     return core::lower_ascii(address).starts_with("www.") ? "http://" + address : address;
   }
 
-  std::vector<model::PageLink> links_of(const Page& page, const model::PageMatrix& matrix) {
+  std::vector<model::PageLink> links_of(const Page& page, const Matrix& matrix) {
     std::vector<model::PageLink> links;
     const Object annotations = document_.resolve(page.annotations);
     if (!annotations.array()) return links;
@@ -168,7 +171,7 @@ class Reader {
     return links;
   }
 
-  static model::PageMatrix matrix_of(const Frame& frame) {
+  static Matrix matrix_of(const Frame& frame) {
     const Box letter{0, 0, 612, 792}, media = frame.media.value_or(letter);
     Box page = frame.crop.value_or(media);
     page = {std::max(page.left, media.left), std::max(page.bottom, media.bottom), std::min(page.right, media.right),
@@ -182,7 +185,7 @@ class Reader {
     }
   }
 
-  static model::PageLink place(const Box& area, const model::PageMatrix& m) {
+  static model::PageLink place(const Box& area, const Matrix& m) {
     const double x1 = m.a * area.left + m.c * area.bottom + m.e, x2 = m.a * area.right + m.c * area.top + m.e;
     const double y1 = m.b * area.left + m.d * area.bottom + m.f, y2 = m.b * area.right + m.d * area.top + m.f;
     return {std::min(x1, x2), std::min(y1, y2), std::abs(x2 - x1), std::abs(y2 - y1)};

@@ -106,16 +106,8 @@ struct PageLink {
   bool operator==(const PageLink&) const = default;
 };
 
-// From the points of a page's own coordinates to those of the page as it is shown, cropped and turned:
-// a x + c y + e, b x + d y + f.
-struct PageMatrix {
-  double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
-  bool operator==(const PageMatrix&) const = default;
-};
-
 // What the view of a PDF page can't tell by itself.
 struct PdfPage {
-  std::optional<PageMatrix> matrix;  // nothing: the file could not be read
   std::vector<PageLink> links;
   bool operator==(const PdfPage&) const = default;
 };

@@ -94,7 +94,6 @@ TEST(PdfLinks, LeadOnInFilesThatForbidToCopyOrPrint) {
                                   "128 --print=none --use-aes=y --cleartext-metadata", "256 --force-R5", "256"}) {
       const auto found = pages(objects + "--encrypt '' owner " + way);
       ASSERT_EQ(found.size(), 2u) << objects << way;
-      EXPECT_EQ(found[0].matrix, plain[0].matrix) << objects << way;
       EXPECT_EQ(found[0].links, plain[0].links) << objects << way;
     }
   EXPECT_TRUE(pages("--object-streams=generate --encrypt secret owner 256").empty());
