@@ -27,12 +27,14 @@ bool is_ignored(char32_t c) {
 
 std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
 
-// Some stored marks have "昀椀" for the "fi" of a PDF, or a radical for the letter that looks the same.
+// Some stored marks have "昀椀" for the "fi" of a PDF, a radical for the letter that looks the same, or the form that a
+// sign has in a vertical line.
 char32_t as_read(char32_t c) {
   if (c == U'ı') return U'i';
   if (std::u32string_view(U"昀椀氀琀").contains(c)) return c >> 8;
-  const bool is_accented = c >= 0xC0 && c < 0x180, is_radical = c >= 0x2E80 && c < 0x2FE0;
-  if (!is_accented && !is_radical) return c;
+  const bool is_accented = c >= 0xC0 && c < 0x180, is_radical = c >= 0x2E80 && c < 0x2FE0,
+             is_vertical = c >= 0xFE10 && c < 0xFE50;
+  if (!is_accented && !is_radical && !is_vertical) return c;
   std::string letter;
   core::append(letter, c);
   std::size_t at = 0;
@@ -161,6 +163,28 @@ std::optional<TextSpan> AnchorText::find(const model::TextQuote& quote, std::opt
   }
   const std::size_t last = best[0] + passage.size() - 1;
   return TextSpan{units_[best[0]], units_[last] + units(text_[last])};
+}
+
+std::optional<TextSpan> AnchorText::find_turned(std::string_view turned) const {
+  const auto may_be_turned = [](char32_t c) { return std::u32string_view(U"اأإآىل").contains(c); };
+  const auto without_order = [&](std::u32string text) {
+    for (auto at = text.begin(); at != text.end();) {
+      const auto from = std::find_if(at, text.end(), may_be_turned);
+      at = std::find_if_not(from, text.end(), may_be_turned);
+      std::sort(from, at);
+    }
+    return text;
+  };
+  const std::u32string passage = characters(turned);
+  // The first and the last letters may be some of several that belong together.
+  std::size_t first = 0, last = passage.size();
+  while (first < last && may_be_turned(passage[first])) ++first;
+  while (first < last && may_be_turned(passage[last - 1])) --last;
+  if (first == last || std::ranges::none_of(passage, may_be_turned)) return {};
+  const std::u32string text = without_order(text_), inner = without_order(passage.substr(first, last - first));
+  const std::size_t at = text.find(inner), end = at - first + passage.size();
+  if (at == text.npos || at < first || end > text.size() || text.find(inner, at + 1) != text.npos) return {};
+  return TextSpan{units_[at - first], units_[end - 1] + units(text_[end - 1])};
 }
 
 std::optional<TextSpan> AnchorText::span_of(std::string_view letters, std::uint32_t start) const {

@@ -35,6 +35,9 @@ class AnchorText {
   // Of a passage that stands there several times, the one whose surroundings agree best with those of the quote.
   // Between equals, `progression` says where in the text it is expected, from 0 to 1. Nothing when that leaves it open.
   std::optional<TextSpan> find(const model::TextQuote& quote, std::optional<double> progression = {}) const;
+  // Some stored marks of Arabic PDFs have the letters of "لا" and "لى" the other way round. Nothing: it stands there
+  // several times, or not at all.
+  std::optional<TextSpan> find_turned(std::string_view turned) const;
   // Of letters that follow each other from `start` on, whatever stands between them.
   std::optional<TextSpan> span_of(std::string_view letters, std::uint32_t start) const;
 

@@ -159,9 +159,11 @@ std::vector<ReaderMark> reader_marks(const service::Account& account, const Read
       std::optional<TextSpan> span;
       if (squash(highlight.text).starts_with(squash(quote.highlight)))
         span = page->find({quote.before, highlight.text, quote.after}, progression);
+      const auto turned = span ? std::nullopt : page->find_turned(highlight.text);
       // The page may have more between its letters, as how they are read. So has the quote, but only of its beginning.
       if (!span) span = page->find(quote, progression);
       if (span) span = page->span_of(highlight.text, span->start);
+      if (turned) span = turned;
       if (span) marks.push_back(mark(highlight, *span));
     }
     std::ranges::stable_sort(marks, {}, [](const ReaderMark& mark) { return std::pair(mark.start, mark.end); });

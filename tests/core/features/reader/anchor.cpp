@@ -25,7 +25,7 @@ TEST(Anchor, PageSaysWhatItsReadersSee) {
   for (const auto& [page, text] : pages) EXPECT_EQ(xhtml_text(page), text) << page;
   EXPECT_EQ(squash("a b\u00ADc\u200Bd\u3000\uFEFF\r\n"), "abcd");
   for (const char* divided : {"moun\uFFFEtain", "moun-tain", "moun‐ tain"}) EXPECT_EQ(squash(divided), "mountain");
-  EXPECT_EQ(squash("⽣きる"), squash("生きる"));
+  EXPECT_EQ(squash("⽣きる︑"), squash("生きる、"));
   EXPECT_EQ(squash("na¨ıve Schr¨odinger"), squash("naïve Schrödinger"));
 }
 
@@ -55,6 +55,19 @@ TEST(Anchor, RepeatedPassageIsToldByWhatStandsAroundIt) {
     EXPECT_EQ(AnchorText(each.text).find(each.quote, each.progression), each.span)
         << each.text << ": " << each.quote.before << "|" << each.quote.highlight << "|" << each.quote.after;
   }
+}
+
+TEST(Anchor, AnArabicPassageIsFoundThoughItsJoinedLettersAreTurned) {
+  const std::string text = "كان عدد الأنظمة قليلا، لا شيء";
+  const auto find = [&](const char* passage) {
+    const TextSpan span = AnchorText(text).find_turned(passage).value_or(TextSpan());
+    return std::string(features::up_to(text, span.end).substr(features::up_to(text, span.start).size()));
+  };
+  EXPECT_EQ(find("عدد األنظمة قليال"), "عدد الأنظمة قليلا");
+  EXPECT_EQ(find("األنظمة"), "الأنظمة");
+  EXPECT_EQ(find("ال شيء"), "لا شيء");
+  EXPECT_EQ(find("ال"), "") << "nothing tells where";
+  EXPECT_EQ(find("الكتب"), "");
 }
 
 TEST(Anchor, OffsetInsideACharacterStandsBeforeIt) {
