@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -237,6 +238,8 @@ class Cache {
   std::map<std::string, std::uint32_t> shelf_counts() const;
   std::vector<Id> books_on_shelf(std::string_view shelf) const;  // also hidden ones, which may come back
   std::vector<model::ReadingSession> all_reading_sessions() const;
+  bool is_session(const Id& id) const;      // also a deleted one
+  std::unordered_set<Id> sessions() const;  // the ids of these
   std::vector<model::ReadingSession> reading_sessions(std::span<const Id> works) const;
 
   // --- blobs.cpp: files by the digest of their content

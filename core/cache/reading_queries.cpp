@@ -209,6 +209,18 @@ std::vector<model::ReadingSession> Cache::all_reading_sessions() const {
   return read_sessions(lists_.lock()->query(sessions_sql + "ORDER BY o.id"));
 }
 
+bool Cache::is_session(const Id& id) const {
+  return lookups_.lock()->query("SELECT 1 FROM reading_sessions WHERE id = ?", id.text()).next();
+}
+
+std::unordered_set<Id> Cache::sessions() const {
+  std::unordered_set<Id> ids;
+  const auto database = lists_.lock();
+  for (core::Statement row = database->query("SELECT id FROM reading_sessions"); row.next();)
+    ids.insert(Id::parse(row.text(0)));
+  return ids;
+}
+
 std::vector<model::ReadingSession> Cache::reading_sessions(std::span<const Id> works) const {
   json::Value::List ids;
   for (const Id& work : works) ids.emplace_back(work.text());

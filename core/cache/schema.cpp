@@ -206,13 +206,6 @@ CREATE INDEX IF NOT EXISTS highlights_unreviewed ON highlights(favourite DESC, c
   WHERE live = 1 AND due IS NULL AND kind <> 'bookmark';
 )";
 
-// Older programs showed copies of one work apart: their reads and notes have not met yet.
-constexpr const char* settle_copies = R"(
-INSERT OR IGNORE INTO owed(kind, about, details) SELECT 'matched_book', min(id), '9' FROM books
-  WHERE deleted = 0 AND json_valid(doc) AND json_extract(doc, '$.work_id') IS NOT NULL
-  GROUP BY json_extract(doc, '$.work_id') HAVING count(*) > 1;
-)";
-
 // Older programs sorted "Vol. 10" before "Vol. 9" and "¿Qué?" before "A", took novels for what they are about, searched
 // descriptions with their tags, and knew an author "Unknown". What stays the same is passed over.
 void renew_books(core::Database& database) {
@@ -257,7 +250,6 @@ void migrate(core::Database& database) {
   if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '6') "
                    "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0) {
     database.script(fold_names);
-    database.script(settle_copies);
     renew_books(database);
   }
   if (database.run("DELETE FROM meta WHERE key = 'schema.project'") > 0) project_all(database);

@@ -22,7 +22,7 @@ enum class OwedKind {
   device_book,      // by the digest of its file: what an e-reader told of it, where the service can't tell
   early_details,    // of a book, typed before the service had read its file
   lost_highlights,  // a book has come, or its text: highlights without one may be of it
-  matched_book,     // on another computer: it and its work may have been read and noted apart
+  matched_book,     // after it was deleted: what it has left is of that work
   former_work,      // a book, and the work that it is no longer a copy of
   sent_word,        // an edit of a note or a read; empty once it has come back. Others may have said the same before
   lost_text,        // of a note, written on two computers at once, and what only the older text said

@@ -74,6 +74,54 @@ model::SyncOp create_session(const model::ReadingSession& session) {
                                     {"source", session.source}});
 }
 
+bool is_one_read(std::string_view time, std::string_view other) {
+  const auto day = parse_day(time.substr(0, 10)), again = parse_day(other.substr(0, 10));
+  return day && again && std::chrono::abs(*day - *again) <= std::chrono::days(7);
+}
+
+std::optional<model::ReadingSession> told_read(const model::EntityState& state, const Id& work,
+                                               const std::optional<Id>& copy) {
+  const auto finish = state.fields.find("finished_at");
+  const auto read = own_read({}, read_reading(state));
+  if (finish == state.fields.end() || !read || !read->finished_on) return {};
+  const auto edition = text_of(state, "read_edition");
+  return model::ReadingSession{finish->second.op_id,
+                               work,
+                               std::string(manual_source),
+                               copy,
+                               read->started_on,
+                               read->finished_on,
+                               edition ? std::optional(Id::parse(*edition)) : std::nullopt};
+}
+
+// A session that never is. That with the read's own id may still be made, as where it was lost to another computer's.
+static Id mark_of_told(const Id& read) { return seed_tag(read.text(), "told"); }
+
+model::SyncOp spend_told(const model::ReadingSession& read) {
+  model::SyncOp spent = delete_entity("reading_session", mark_of_told(read.id).text());
+  spent.op_id = mark_of_told(read.id);  // the same each time, and on all computers
+  return spent;
+}
+
+void forget_spent(model::EntityState& state, const IsStored& is_stored) {
+  const auto finish = state.fields.find("finished_at");
+  if (finish == state.fields.end() || !is_stored(mark_of_told(finish->second.op_id))) return;
+  for (const char* const field : {"reading_status", "started_at", "finished_at"}) state.fields.erase(field);
+}
+
+void add_told(std::vector<model::ReadingSession>& sessions, const std::vector<model::ReadingSession>& told,
+              const model::BookReading& shown, const IsStored& is_stored) {
+  for (const model::ReadingSession& read : told) {
+    const auto is_same = [&](const std::optional<std::string>& day) {
+      return day && is_one_read(*read.finished_on, *day);
+    };
+    if (!is_same(shown.finished_at) && std::ranges::none_of(sessions, is_same, &model::ReadingSession::finished_on) &&
+        !is_stored(read.id))
+      sessions.push_back(read);
+  }
+  sort_sessions(sessions);
+}
+
 std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, const model::BookReading& reading) {
   const auto own = own_read(sessions, reading);
   sort_sessions(sessions);
@@ -150,6 +198,27 @@ void keep_undated(Edits& edits, const Standing& before, const std::vector<model:
   const bool was_begun = before.reading.status == Shelf::reading;
   edits.push_back(create_session({Id::random(), before.work, std::string(manual_source), before.copy,
                                   was_begun ? day_at(before.reading.started_at) : std::nullopt}));
+}
+
+void keep_told(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions) {
+  const bool says_else = std::ranges::any_of(edits, [&](const model::SyncOp& edit) {
+    return edit.entity_id == before.id().text() && (edit.field == "reading_status" || edit.field == "finished_at");
+  });
+  for (const model::ReadingSession& read : before.told)
+    if (says_else && read.book_id == before.copy && std::ranges::count(sessions, read.id, &model::ReadingSession::id))
+      edits.push_back(create_session(read));
+}
+
+void forget_told(Edits& edits, const Standing& before, const std::optional<std::string>& day,
+                 const std::vector<model::ReadingSession>& sessions) {
+  const auto gone = day_at(day);
+  std::vector<std::optional<std::string>> others{day_at(before.reading.finished_at)};
+  for (const model::ReadingSession& session : sessions) others.push_back(session.finished_on);
+  std::erase(others, gone);
+  for (const model::ReadingSession& read : before.told) {
+    const auto is_same = [&](const auto& other) { return other && is_one_read(*other, *read.finished_on); };
+    if (is_same(gone) && std::ranges::none_of(others, is_same)) edits.push_back(spend_told(read));
+  }
 }
 
 void take_over(Edits& edits, const Standing& before) {

@@ -110,7 +110,7 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const Ca
   // Loved books are named in the first steps, on no day, while the import runs.
   const auto day = from.read_on->empty() ? std::nullopt : from.read_on;
   const bool lacks_day = day && before.reading.status == model::Shelf::read && !before.reading.finished_at &&
-                         account.cache->reading_sessions({&before.work, 1}).empty();
+                         sessions_of(account, before).empty();
   if (before.said.fields.contains("reading_status") && !lacks_day) return false;
   try {
     mark_read_on(account, clock, book, day);

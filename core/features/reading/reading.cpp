@@ -1,7 +1,6 @@
 #include "core/features/reading/reading.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "core/features/reading/board.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/reading.h"
+#include "core/model/reading/notes.h"
 #include "core/sync/edits.h"
 #include "core/sync/locator.h"
 #include "core/sync/merge.h"
@@ -94,25 +94,47 @@ Id work_of(const service::Account& account, const Id& id) {
 
 Id work_left_by(const Id& book) { return core::sync::seed_tag("deleted_book", book.text()); }
 
+// Copies may have been noted apart before they were known to be of one work.
+static json::Value joined(std::vector<model::FieldState> notes) {
+  std::ranges::sort(notes, [](const auto& one, const auto& other) { return core::sync::is_newer(one, other); });
+  std::string all;
+  for (const model::FieldState& note : notes)
+    if (const std::string* const text = note.value.text()) {
+      std::string both = model::joined_notes(all, *text);
+      if (core::sync::clean_note(both)) all = std::move(both);  // together they may be too long
+    }
+  return all.empty() ? json::Value() : json::Value(std::move(all));
+}
+
 Standing standing(const service::Account& account, const Id& id, std::span<const Id> leaving) {
   const cache::Cache& cache = *account.cache;
   Standing now{.work = match_of(cache.book_entity(id).value_or(EntityState()), id)};
   std::vector<cache::Copy> copies = cache.copies(now.work);
   std::erase_if(copies, [&](const cache::Copy& copy) { return std::ranges::count(leaving, copy.book) > 0; });
   for (const Id& book : leaving) copies.push_back({book, true});
+  EntityState shelved = cache.shelved_work(now.work).value_or(EntityState());
+  const bool has_several = copies.size() + !shelved.fields.empty() > 1;
+  std::vector<model::FieldState> notes;
+  const auto hear = [&](EntityState& state, const std::optional<Id>& copy) {
+    if (has_several) core::sync::forget_spent(state, [&](const Id& session) { return cache.is_session(session); });
+    if (auto read = core::sync::told_read(state, now.work, copy)) now.told.push_back(*std::move(read));
+    if (const auto note = state.fields.find("private_note"); note != state.fields.end()) notes.push_back(note->second);
+  };
   std::vector<EntityState> others;
   for (const cache::Copy& copy : copies) {
     EntityState state = cache.entity_state(copy.book.text());
+    hear(state, copy.book);
     const bool speaks = copy.book == id || (now.copy != id && core::sync::says_later(state, now.own, "reading_status"));
     if (!copy.is_hidden && (!now.copy || speaks)) now.copy = copy.book, std::swap(now.own, state);
     others.push_back(std::move(state));
   }
-  EntityState shelved = cache.shelved_work(now.work).value_or(EntityState());
+  hear(shelved, {});
   if (!now.copy) std::swap(now.own, shelved);
   now.said = now.own;
   for (const EntityState& other : others) core::sync::add_said(now.said, other);
   core::sync::add_said(now.said, shelved);
   now.reading = core::sync::read_reading(now.said);
+  if (notes.size() > 1) now.said.fields.at("private_note").value = joined(std::move(notes));
 
   // What the last copy said stays with a work that was finished, or that stands on a shelf by itself.
   const bool is_shelved =
@@ -120,7 +142,9 @@ Standing standing(const service::Account& account, const Id& id, std::span<const
   if (now.copy || copies.empty() || is_shelved || now.reading.status == Shelf::read) return now;
   std::vector<Id> works(leaving.begin(), leaving.end());  // a book without a match is one
   works.push_back(now.work);
-  const auto reads = core::sync::reads(cache.reading_sessions(works), now.reading);
+  auto sessions = cache.reading_sessions(works);
+  core::sync::add_told(sessions, now.told, now.reading, [&](const Id& session) { return cache.is_session(session); });
+  const auto reads = core::sync::reads(std::move(sessions), now.reading);
   if (std::ranges::any_of(reads, [](const auto& read) { return read.finished_on.has_value(); })) return now;
   now.is_over = true;
   for (const char* const field : core::sync::said_of_works)
@@ -133,39 +157,26 @@ Standing standing(const service::Account& account, const Id& id, std::span<const
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
 
-void say_elsewhere(const service::Account& account, Edits& edits, const Standing& before,
-                   const std::optional<std::string>& day) {
-  if (!day) return;
-  std::map<std::string, json::Value> said{{"finished_at", {}}};
-  for (const model::SyncOp& edit : edits)
-    if (edit.field == "reading_status" || edit.field == "finished_at") said[*edit.field] = edit.value;
-  std::vector<Id> others{before.work};
-  for (const cache::Copy& copy : account.cache->copies(before.work)) others.push_back(copy.book);
-  Edits more;
-  for (const Id& other : others) {
-    const auto told = core::sync::text_of(account.cache->entity_state(other.text()), "finished_at");
-    if (other == before.id() || !told || !is_one_read(*told, *day)) continue;
-    for (const auto& [field, value] : said)
-      more.push_back(core::sync::set_field(other == before.work ? "shelved_work" : "book", other.text(), field, value));
-  }
-  edits.insert(edits.begin(), more.begin(), more.end());  // older than the edits, which go on speaking for the work
+std::vector<model::ReadingSession> sessions_of(const service::Account& account, const Standing& work) {
+  auto sessions = account.cache->reading_sessions({&work.work, 1});
+  core::sync::add_told(sessions, work.told, work.reading, [&](const Id& id) { return account.cache->is_session(id); });
+  return sessions;
 }
 
 std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
                            std::string_view now) {
-  const auto has = [&](const char* field) {
-    return std::ranges::find(edits, field, &model::SyncOp::field) != edits.end();
-  };
-  const bool is_same_read = !has("reading_status"), has_new_day = has("finished_at");
+  const bool is_same_read = std::ranges::find(edits, "reading_status", &model::SyncOp::field) == edits.end();
+  const bool has_new_day = std::ranges::find(edits, "finished_at", &model::SyncOp::field) != edits.end();
   core::sync::take_over(edits, before);
-  const auto sessions = account.cache->reading_sessions({&before.work, 1});
+  const auto sessions = sessions_of(account, before);
   std::optional<Id> kept;
   if (is_same_read)
     core::sync::correct_read(edits, before, sessions);
   else
     kept = core::sync::keep_read(edits, before, sessions, now);
   core::sync::keep_undated(edits, before, sessions);
-  if (has_new_day && !kept) say_elsewhere(account, edits, before, before.reading.finished_at);
+  core::sync::keep_told(edits, before, sessions);
+  if (has_new_day && !kept) core::sync::forget_told(edits, before, before.reading.finished_at, sessions);
   return kept;
 }
 
@@ -175,21 +186,17 @@ std::string reading_time(const std::string& utc) {
   return utc.starts_with(day) ? utc : day + "T12:00:00Z";
 }
 
-bool is_one_read(std::string_view time, std::string_view other) {
-  const auto day = core::parse_day(time.substr(0, 10)), again = core::parse_day(other.substr(0, 10));
-  return day && again && std::chrono::abs(*day - *again) <= std::chrono::days(7);
-}
-
 std::string end_of_read(const service::Account& account, const core::Clock& clock, const Standing& book) {
   std::string end = reading_time(now(clock));
   const auto day = [](std::string_view time) { return std::optional<std::string>(time.substr(0, 10)); };
   if (book.reading.status != Shelf::reading) return end;
-  const auto others = account.cache->reading_sessions({&book.work, 1});
+  const auto others = sessions_of(account, book);
   for (const model::ReadingProgress& place : book.reading.sources) {
     if (!place.reached_end || place.source == core::sync::manual_source) continue;
     const std::string reached = reading_time(place.updated_at), started = book.reading.started_at.value_or("");
     // Who then looks something up here begins the book behind its end, before the e-reader is plugged in.
-    const bool is_of_read = day(reached) >= day(started) || (others.empty() && is_one_read(reached, started));
+    const bool is_of_read =
+        day(reached) >= day(started) || (others.empty() && core::sync::is_one_read(reached, started));
     if (is_of_read && !std::ranges::count(others, day(reached), &model::ReadingSession::finished_on))
       end = std::min(end, reached);
   }

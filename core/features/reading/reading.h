@@ -31,17 +31,12 @@ std::string source_name(const service::Account& account, const model::ReadingPro
 // A start or finish at this moment, as it is stored. Reads and years go by the day that it begins with, so that must be
 // the one on which the reader's calendar stands, not that of UTC.
 std::string reading_time(const std::string& utc);
-// An e-reader, calibre and a list that was kept by hand seldom agree on the day.
-bool is_one_read(std::string_view time, std::string_view other);
-
 // When a book is finished that is marked as read now. Who has come to its end on an e-reader may say so days later, and
 // of many books at once.
 std::string end_of_read(const service::Account& account, const core::Clock& clock, const core::sync::Standing& book);
 
-// These edits correct the read that ended on this day, or take it away. Then they do so wherever else the work tells of
-// it, or a computer that hears of a match later would bring back what was said there before.
-void say_elsewhere(const service::Account& account, core::sync::Edits& edits, const core::sync::Standing& before,
-                   const std::optional<std::string>& day);
+// All reads of the work but that which its fields tell of.
+std::vector<model::ReadingSession> sessions_of(const service::Account& account, const core::sync::Standing& work);
 
 // What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
 // the read that it ends, of which it gives the id. Edits that leave the status correct the day of the read that stands.
@@ -65,8 +60,7 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
 core::sync::Edits note_edits(const service::Account& account, const core::Id& work,
                              const std::optional<std::string>& note);
 
-// Once this computer hears of a book's match: it and its work are shown as one from now on, though each may have been
-// read and noted on its own. The finished read that is not shown stays as a session, and of both notes each text.
+// A book was deleted before the service knew its work: what it has left is that work's.
 core::sync::Edits settle_match(const service::Account& account, const core::Id& book);
 
 // A work was finished on two computers before either heard of the other. This is the day that gave way to the other

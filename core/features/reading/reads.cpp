@@ -48,10 +48,6 @@ using model::Shelf;
 using Sessions = std::vector<model::ReadingSession>;
 using Text = std::optional<std::string>;
 
-Sessions sessions_of(const service::Account& account, const Standing& work) {
-  return account.cache->reading_sessions({&work.work, 1});
-}
-
 model::BookPersonal personal(const Standing& work) {
   return core::sync::read_personal(core::sync::value_of(work.said, "shelved_on"),
                                    core::sync::value_of(work.said, "private_note"));
@@ -100,6 +96,7 @@ model::WorkReads add_read(service::Account& account, const core::Clock& clock, c
   if (!changes.empty() && !work.copy && !core::sync::read_snapshot(work.own) && !core::trim(read.about.title).empty())
     edits.push_back(work.set("work", json::to_value(core::sync::work_snapshot(read.about.title, read.about.authors))));
   std::ranges::copy(changes, std::back_inserter(edits));
+  core::sync::keep_told(edits, work, sessions_of(account, work));
   account.cache->record(std::move(edits));
   return work_reads(account, id);
 }
@@ -113,7 +110,8 @@ model::WorkReads remove_read(service::Account& account, const Id& id, const Id& 
       std::ranges::find(reads, session, [](const auto& read) { return read.session_id.value_or(Id()); });
   if (removed == reads.end()) throw Failure(core::ErrorCategory::not_found, "That read isn't in your library.");
   Edits edits = core::sync::remove_read(*removed, work, sessions);
-  say_elsewhere(account, edits, work, removed->finished_on);
+  core::sync::keep_told(edits, work, sessions);
+  core::sync::forget_told(edits, work, removed->finished_on, sessions);
   account.cache->record(std::move(edits));
   return work_reads(account, id);
 }
@@ -179,7 +177,7 @@ Edits as_session(const service::Account& account, const Standing& silent, const 
 
 bool has_read(const Standing& work, const Sessions& sessions, std::string_view finished) {
   return std::ranges::any_of(core::sync::reads(sessions, work.reading), [&](const model::WorkRead& read) {
-    return read.finished_on && is_one_read(finished, *read.finished_on);
+    return read.finished_on && core::sync::is_one_read(finished, *read.finished_on);
   });
 }
 
@@ -261,40 +259,7 @@ Edits hand_over(const service::Account& account, const Id& left, const Id& to) {
 
 Edits settle_match(const service::Account& account, const Id& book) {
   const Id work = work_of(account, book);
-  if (work == book) return {};
-  if (!account.cache->book_entity(book))
-    return hand_over(account, work_left_by(book), work);  // the match came too late
-  const model::EntityState state = account.cache->entity_state(book.text());
-  const Standing now = standing(account, work), copy{work, book, state, state},
-                 rest = without(account, work, {&book, 1});
-
-  const Standing& silent = core::sync::says_later(rest.said, copy.said, "reading_status") ? copy : rest;
-  const Text& end = silent.reading.finished_at;
-  const Sessions sessions = sessions_of(account, now);
-  const auto is_known = [&](const Text& other) { return other && is_one_read(*end, *other); };
-  Edits edits;
-  if (end && !core::sync::reads({}, silent.reading).empty() &&
-      !(now.reading.status == Shelf::read && is_known(now.reading.finished_at)) &&
-      std::ranges::none_of(sessions, is_known, &model::ReadingSession::finished_on))
-    edits = as_session(account, silent, sessions);
-  if (end && end == now.reading.finished_at && core::sync::is_to_read(now.reading.status)) {
-    edits.push_back(now.set("finished_at", {}));  // a session tells of it
-    stamp_after(edits.back(), account, now.said);
-  }
-
-  std::vector<model::FieldState> notes;
-  const auto hear = [&](const model::EntityState& part) {
-    if (const auto note = part.fields.find("private_note"); note != part.fields.end()) notes.push_back(note->second);
-  };
-  hear(rest.own);
-  for (const cache::Copy& each : account.cache->copies(work)) hear(account.cache->entity_state(each.book.text()));
-  std::ranges::sort(notes, [](const auto& one, const auto& other) { return core::sync::is_newer(one, other); });
-  const auto text = [](const model::FieldState& note) { return note.value.text() ? *note.value.text() : ""; };
-  std::string all;
-  for (const model::FieldState& note : notes) all = model::joined_notes(all, text(note));
-  if (!notes.empty() && all != text(notes[0]) && core::sync::clean_note(all))  // together they may be too long
-    std::ranges::move(note_edits(account, work, all), std::back_inserter(edits));
-  return edits;
+  return work == book || account.cache->book_entity(book) ? Edits() : hand_over(account, work_left_by(book), work);
 }
 
 namespace {
@@ -321,14 +286,43 @@ Edits leave_with_work(const service::Account& account, const Id& work, std::span
     }
     if (core::sync::says_later(was.said, rest.own, *edit.field)) stamp_after(edit, account, was.said);
   }
+  // The work says it now, and may say something else by the time that the deletion is heard of once more.
+  const auto stays = [&](const model::ReadingSession& read) {
+    return !read.book_id || !std::ranges::count(leaving, *read.book_id);
+  };
+  for (const model::ReadingSession& read : was.told)
+    if (!stays(read)) edits.push_back(core::sync::spend_told(read));
+  for (const Id& book : leaving) {
+    const model::EntityState copy = account.cache->entity_state(book.text());
+    if (!core::sync::text_of(copy, "private_note")) continue;
+    edits.push_back(core::sync::set_field("book", book.text(), "private_note", {}));
+    stamp_after(edits.back(), account, copy);
+  }
   if (was.is_over) return edits;
 
   std::vector<Id> works(leaving.begin(), leaving.end());  // as in `standing`
   works.push_back(work);
-  const Sessions sessions = account.cache->reading_sessions(works);
+  Sessions sessions = account.cache->reading_sessions(works);
+  const auto is_stored = [&](const Id& session) { return account.cache->is_session(session); };
+  model::BookReading left = core::sync::read_reading(rest.own);  // what the work tells of from now on
+  for (const model::SyncOp& edit : edits)
+    if (edit.field == "finished_at" && edit.entity_id == work.text())
+      left.finished_at = edit.value.text() ? std::optional(*edit.value.text()) : std::nullopt;
+  const auto listed = core::sync::reads(sessions_of(account, was), was.reading);
+  Sessions told = was.told;
+  std::erase_if(told, [&](const model::ReadingSession& read) {
+    const auto is_still_told = [&](const model::ReadingSession& other) {
+      return other.book_id && stays(other) && core::sync::is_one_read(*other.finished_on, *read.finished_on);
+    };
+    return std::ranges::any_of(was.told, is_still_told) ||
+           !std::ranges::count(listed, read.finished_on, &model::WorkRead::finished_on);
+  });
+  core::sync::add_told(sessions, told, left, is_stored);
   const bool is_known = !edits.empty() || !sessions.empty();  // reads are listed by the work's title
   for (const model::ReadingSession& session : sessions)
-    if (session.work_id != work || (session.book_id && std::ranges::count(leaving, *session.book_id)))
+    if (!is_stored(session.id))
+      edits.push_back(core::sync::create_session(session));
+    else if (session.work_id != work || (session.book_id && std::ranges::count(leaving, *session.book_id)))
       rename_work(edits, account, session, work);
   for (const Id& book : leaving) {
     const model::EntityState copy = account.cache->entity_state(book.text());

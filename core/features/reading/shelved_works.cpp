@@ -1,6 +1,7 @@
 #include "core/features/reading/shelved_works.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 #include <utility>
@@ -85,6 +86,7 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account, std::
   }
   for (const auto& [id, work] : works) said.emplace(id, &work);
 
+  const auto is_stored = [stored = account.cache->sessions()](const Id& session) { return stored.contains(session); };
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
   const auto add = [&](ReadingEntry entry, const EntityState* own) {
@@ -93,9 +95,21 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account, std::
     const auto [first, last] = said.equal_range(entry.work_id.value_or(Id()));
     const auto hidden = leaving.find(entry.work_id.value_or(Id()));
     if (hidden != leaving.end() || (first != last && (std::next(first) != last || first->second != own))) {
-      if (own) together = *own;
-      for (auto one = first; one != last; ++one) core::sync::add_said(together, *one->second);
-      if (hidden != leaving.end()) core::sync::add_said(together, hidden->second.said);
+      const bool has_several = hidden != leaving.end() || std::next(first) != last;
+      const auto hear = [&](EntityState state) {
+        if (has_several) core::sync::forget_spent(state, is_stored);
+        return state;
+      };
+      if (own) together = hear(*own);
+      for (auto one = first; one != last; ++one) {
+        const EntityState heard = hear(*one->second);
+        if (auto read = core::sync::told_read(heard, *entry.work_id, {})) entry.told.push_back(*std::move(read));
+        core::sync::add_said(together, heard);
+      }
+      if (hidden != leaving.end()) {
+        core::sync::add_said(together, hidden->second.said);
+        std::ranges::copy(hidden->second.told, std::back_inserter(entry.told));
+      }
       own = &together;
     }
     if (own) entry.reading = core::sync::read_reading(*own), entry.status_ms = status_ms(*own);

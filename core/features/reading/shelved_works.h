@@ -28,6 +28,7 @@ struct ReadingEntry {
   std::string title, sort_title;
   std::vector<std::string> authors;
   model::BookReading reading;
+  std::vector<model::ReadingSession> told;     // by each of several copies
   std::optional<std::uint64_t> status_ms;      // when the reader set the status; an import is none
   std::optional<std::uint64_t> own_status_ms;  // and that of this copy
 };

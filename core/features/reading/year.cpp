@@ -57,6 +57,8 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
   for (model::ReadingSession& session : account.cache->all_reading_sessions())
     sessions[session.work_id].push_back(std::move(session));
 
+  const auto is_stored = [stored = account.cache->sessions()](const Id& session) { return stored.contains(session); };
+
   model::ReadingYear result{.year = year};
   const std::string prefix = std::to_string(year) + '-';
   const auto add = [&](model::FinishedBook read) {
@@ -69,8 +71,9 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
     result.want_to_read += status == Shelf::want_to_read;
     result.read_all_time += status == Shelf::read;
     const auto node = sessions.extract(entry.work_id.value_or(entry.id));
-    for (const model::WorkRead& read :
-         core::sync::reads(node ? node.mapped() : std::vector<model::ReadingSession>(), entry.reading)) {
+    auto others = node ? node.mapped() : std::vector<model::ReadingSession>();
+    core::sync::add_told(others, entry.told, entry.reading, is_stored);
+    for (const model::WorkRead& read : core::sync::reads(std::move(others), entry.reading)) {
       if (read.finished_on && read.finished_on->starts_with(prefix))
         add({entry.id, entry.in_library, entry.title, *read.finished_on});
     }

@@ -334,6 +334,7 @@ void FormerAudience::keep(std::optional<model::Audience> audience) {
 
 void has_told_status(cache::Cache& cache, const Id& work) {
   FormerAudience(cache, work).forget();
+  cache.set_meta(cache::meta::speaks, "1");  // whatever others have said meanwhile
   cache.owe({{owed(OwedKind::status, work.text())}});
 }
 

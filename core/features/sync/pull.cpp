@@ -100,14 +100,16 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
     const core::Id was = book ? book->work_id.value_or(core::Id()) : core::Id(),
                    now = core::Id::parse(work ? *work : "");
     if (was == now) continue;
-    if (now) all.push_back(owed(OwedKind::matched_book, op.entity_id));
+    if (now && !book) all.push_back(owed(OwedKind::matched_book, op.entity_id));
     // A book may have had several since the last sync.
     if (was) all.push_back(owed(OwedKind::former_work, op.entity_id + ' ' + was.text(), was.text()));
   }
-  if (is_seen_to && !here.speaks)  // also to what earlier pages had
-    for (const OwedKind kind : {OwedKind::lost_highlights, OwedKind::matched_book, OwedKind::former_work,
-                                OwedKind::deleted_book, OwedKind::returned_book, OwedKind::status})
+  if (is_seen_to && !here.speaks) {  // also to what earlier pages had
+    for (const OwedKind kind : {OwedKind::matched_book, OwedKind::former_work, OwedKind::deleted_book,
+                                OwedKind::returned_book, OwedKind::status})
       cache.strike_out(all_owed(cache, kind));
+    strike_out(cache, OwedKind::lost_highlights, "");  // an import names its book, whose text is only here
+  }
   return all;
 }
 

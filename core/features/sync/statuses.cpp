@@ -19,7 +19,10 @@ void tell(const SyncPass& pass, const Id& work) {
   FormerAudience former(*pass.account.cache, work);
   model::WorkShelf wanted = now.value_or(said);
   wanted.audience = now ? former.get().value_or(said.audience) : model::Audience::private_;
-  if (wanted == said) return;
+  if (wanted == said) {
+    if (now) former.forget();  // the reader may make it private from now on
+    return;
+  }
   if (!now) former.keep(said.audience);
   model::PutReadingStatus put{.shelf = wanted.shelf,
                               .finished_on = wanted.finished_on,

@@ -481,9 +481,7 @@ TEST_F(History, AMatchBringsNoSecondReadOfNearlyTheSameDay) {
   live("2024-03-01 add 2024-02-18, 2024-09-01 reading");
   copy = apart;
   match(json::Value::Object{{"work_id", work.text()}});
-  cache().record(features::settle_match(account, apart));
   EXPECT_EQ(years(), "2024-02-18 ");
-  EXPECT_TRUE(features::settle_match(account, apart).empty());
 }
 
 TEST_F(History, AReadStaysThoughItsBookWasDeletedElsewhereBeforeItWasKnownThere) {

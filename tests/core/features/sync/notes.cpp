@@ -23,6 +23,10 @@ struct Notes : testing::Test {
   std::string on(Computer& computer) {
     return core::sync::text_of(computer.cache().entity_state(work), "private_note").value_or("");
   }
+  std::string of_book(Computer& computer, const std::string& book) {  // as its page shows it
+    const auto now = features::standing(*computer.accounts.current(), core::Id::parse(book));
+    return core::sync::text_of(now.said, "private_note").value_or("");
+  }
   void note(const std::string& book, const char* text) {
     desk.clock.advance(std::chrono::minutes(1));
     desk.cache().record({core::sync::set_field("book", book, "private_note", text)});
@@ -271,21 +275,16 @@ TEST_F(Notes, OfAHighlightAreKeptWithOneThatWaits) {
 
 TEST_F(Notes, OfABookAndOfTheWorkThatItIsMatchedToAreKept) {
   const std::string book = core::Id::random().text();
-  const auto shown = [&](Computer& computer) {
-    model::EntityState said = computer.cache().entity_state(book);
-    core::sync::add_said(said, computer.cache().entity_state(work));
-    return core::sync::text_of(said, "private_note");
-  };
   write(train, "Dull, at school");
   sync();
   note(book, "Funny, after all");
   match(book);
-  EXPECT_EQ(shown(desk), "Funny, after all\n\nDull, at school");
+  EXPECT_EQ(of_book(desk, book), "Funny, after all\n\nDull, at school");
   desk.clock.advance(std::chrono::minutes(1));
   desk.cache().record(features::note_edits(*desk.accounts.current(), core::Id::parse(work), "Funny"));
   match(book);
   sync();
-  for (Computer* computer : {&desk, &train}) EXPECT_EQ(shown(*computer), "Funny");
+  for (Computer* computer : {&desk, &train}) EXPECT_EQ(of_book(*computer, book), "Funny");
 }
 
 TEST_F(Notes, OfABookAreKeptWithThoseOfTheWorkThoughTheMatchIsHeardOfLate) {
@@ -294,8 +293,7 @@ TEST_F(Notes, OfABookAreKeptWithThoseOfTheWorkThoughTheMatchIsHeardOfLate) {
   match_elsewhere(book);
   note(book, "Funny, after all");
   desk.pass();
-  EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book), "private_note"),
-            "Funny, after all\n\nDull, at school");
+  EXPECT_EQ(of_book(desk, book), "Funny, after all\n\nDull, at school");
 }
 
 TEST_F(Notes, ThatWereReplacedDoNotComeBackWithAnotherCopy) {
@@ -308,7 +306,7 @@ TEST_F(Notes, ThatWereReplacedDoNotComeBackWithAnotherCopy) {
   const std::string better = core::Id::random().text();
   desk.cache().record({core::sync::set_field("book", better, "title", "Emma, annotated")});
   match(better);
-  EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book.text()), "private_note"), "Lent to Bob");
+  for (const std::string& copy : {book.text(), better}) EXPECT_EQ(of_book(desk, copy), "Lent to Bob");
 }
 
 TEST_F(Notes, OfBooksThatAreMatchedToOneWorkAreKept) {
@@ -321,8 +319,7 @@ TEST_F(Notes, OfBooksThatAreMatchedToOneWorkAreKept) {
   match_elsewhere(original);
   match(translation);
   for (const std::string& book : {original, translation, audio})
-    EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book), "private_note"),
-              "Too slow\n\nLong ones\n\nShort sentences");
+    EXPECT_EQ(of_book(desk, book), "Too slow\n\nLong ones\n\nShort sentences");
 }
 
 TEST_F(Notes, OfTwoBooksAreKeptBesideALaterOneOfTheWorkThatTheyAreMatchedTo) {

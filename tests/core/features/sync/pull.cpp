@@ -200,8 +200,8 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
   };
   const struct {
     std::optional<std::string> read_on;  // the file; nothing: it is being read
-    bool is_one_read;
-  } cases[] = {{{}, false}, {"2019-05-03", true}, {"2018-05-01", false}};
+    std::vector<std::string> reads;
+  } cases[] = {{{}, {"2019-05-01"}}, {"2019-05-03", {"2019-05-03"}}, {"2018-05-01", {"2019-05-01", "2018-05-01"}}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.read_on.value_or("being read"));
     const core::Id book = core::Id::random(), work = core::Id::random();
@@ -217,10 +217,13 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
 
     Computer second(service);
     for (Computer* one : {&computer, &second}) one->pass();
-    for (const cache::Cache* cache : {&computer.cache(), &second.cache()}) {
+    for (const Computer* each : {&computer, &second}) {
       std::vector<std::string> kept;
-      for (const auto& read : cache->reading_sessions({&work, 1})) kept.push_back(read.finished_on.value_or(""));
-      EXPECT_EQ(kept, one.is_one_read ? std::vector<std::string>() : std::vector<std::string>{"2019-05-01"});
+      const service::Account& there = *each->accounts.current();
+      const auto now = features::standing(there, work);
+      for (const auto& read : core::sync::reads(features::sessions_of(there, now), now.reading))
+        kept.push_back(read.finished_on.value_or(""));
+      EXPECT_EQ(kept, one.reads);
     }
   }
 }
@@ -241,7 +244,8 @@ TEST_F(Pull, KeepsTheReadOfABookThatIsMatchedBecauseItsWorkIsRated) {
   Computer second(service);
   for (Computer* one : {&computer, &second, &computer, &second}) one->pass();
   for (const Computer* one : {&computer, &second}) {
-    const auto kept = one->accounts.current()->cache->reading_sessions({&work, 1});
+    const service::Account& there = *one->accounts.current();
+    const auto kept = features::sessions_of(there, features::standing(there, work));
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(kept[0].finished_on, "2019-05-01");
   }

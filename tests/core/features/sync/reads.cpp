@@ -74,9 +74,10 @@ struct ReadsApart {
   }
 
   std::string reads(Computer& computer) {
-    const auto now = features::standing(*computer.accounts.current(), work);
+    const service::Account& account = *computer.accounts.current();
+    const auto now = features::standing(account, work);
     std::string all = model::status_word(now.reading.status);
-    for (const model::WorkRead& read : core::sync::reads(computer.cache().reading_sessions({&work, 1}), now.reading))
+    for (const model::WorkRead& read : core::sync::reads(features::sessions_of(account, now), now.reading))
       all += ' ' + read.started_on.value_or("?") + '/' + read.finished_on.value_or("?");
     return all;
   }
