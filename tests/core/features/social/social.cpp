@@ -165,7 +165,7 @@ TEST_F(Social, AListBeginsBehindPagesThatAreEmptyAndEndsWhereTheyLeadInACircle) 
   EXPECT_EQ(seen(), start + "\n" + start + "&cursor=b%26c\n" + start + "&cursor=d");
 
   answer(shelves, Page<model::CustomShelf>{{}, "e"});
-  EXPECT_EQ(loop.result(clients.public_shelves->userCustomShelves("ann", {})).value().next_cursor, std::nullopt);
+  EXPECT_FALSE(loop.result(clients.public_shelves->userCustomShelves("ann", {})).value().next_cursor);
   EXPECT_EQ(seen(), shelves + "\n" + shelves + "?cursor=e");
 }
 
