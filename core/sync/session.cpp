@@ -106,7 +106,9 @@ model::SyncOp spend_told(const model::ReadingSession& read) {
 void forget_spent(model::EntityState& state, const IsStored& is_stored) {
   const auto finish = state.fields.find("finished_at");
   if (finish == state.fields.end() || !is_stored(mark_of_told(finish->second.op_id))) return;
-  for (const char* const field : {"reading_status", "started_at", "finished_at"}) state.fields.erase(field);
+  state.fields.erase(finish);
+  if (read_status(value_of(state, "reading_status")) != Shelf::read) return;  // which was said since
+  for (const char* const field : {"reading_status", "started_at"}) state.fields.erase(field);
 }
 
 void add_told(std::vector<model::ReadingSession>& sessions, const std::vector<model::ReadingSession>& told,

@@ -112,6 +112,9 @@ model::WorkReads remove_read(service::Account& account, const Id& id, const Id& 
   Edits edits = core::sync::remove_read(*removed, work, sessions);
   core::sync::keep_told(edits, work, sessions);
   core::sync::forget_told(edits, work, removed->finished_on, sessions);
+  if (const auto finish = work.said.fields.find("finished_at");
+      !removed->session_id && finish != work.said.fields.end())
+    edits.push_back(core::sync::delete_entity("reading_session", finish->second.op_id.text()));  // kept elsewhere
   account.cache->record(std::move(edits));
   return work_reads(account, id);
 }
@@ -201,12 +204,13 @@ Edits lost_read(const service::Account& account, const model::SyncOp& finish, co
 
 Edits note_edits(const service::Account& account, const Id& work, const Text& note) {
   Edits edits;
-  for (const model::BookSummary& copy : account.cache->books_of_work(work))
-    edits.push_back(core::sync::set_field("book", copy.id.text(), "private_note", note));
-  const bool is_book = account.cache->book(work).has_value();  // without a match
+  const std::vector<cache::Copy> copies = account.cache->copies(work);
+  for (const cache::Copy& copy : copies)  // what a hidden one says counts, too
+    edits.push_back(core::sync::set_field("book", copy.book.text(), "private_note", note));
   // What the work on a shelf says was there first, and would come back when another copy is matched.
-  if (edits.empty() || account.cache->entity_state(work.text()).fields.contains("private_note"))
-    edits.push_back(core::sync::set_field(is_book ? "book" : "shelved_work", work.text(), "private_note", note));
+  const auto shelved = account.cache->shelved_work(work);
+  if (std::ranges::all_of(copies, &cache::Copy::is_hidden) || (shelved && shelved->fields.contains("private_note")))
+    edits.push_back(core::sync::set_field("shelved_work", work.text(), "private_note", note));
   return edits;
 }
 

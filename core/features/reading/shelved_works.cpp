@@ -4,6 +4,7 @@
 #include <iterator>
 #include <map>
 #include <set>
+#include <unordered_set>
 #include <utility>
 
 #include "core/base/text.h"
@@ -86,7 +87,10 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account, std::
   }
   for (const auto& [id, work] : works) said.emplace(id, &work);
 
-  const auto is_stored = [stored = account.cache->sessions()](const Id& session) { return stored.contains(session); };
+  const auto stored = wanted ? std::unordered_set<Id>() : account.cache->sessions();  // of a part, few are looked for
+  const core::sync::IsStored is_stored = [&](const Id& session) {
+    return wanted ? account.cache->is_session(session) : stored.contains(session);
+  };
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
   const auto add = [&](ReadingEntry entry, const EntityState* own) {

@@ -57,7 +57,7 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
   for (model::ReadingSession& session : account.cache->all_reading_sessions())
     sessions[session.work_id].push_back(std::move(session));
 
-  const auto is_stored = [stored = account.cache->sessions()](const Id& session) { return stored.contains(session); };
+  const core::sync::IsStored is_stored = [&](const Id& session) { return account.cache->is_session(session); };
 
   model::ReadingYear result{.year = year};
   const std::string prefix = std::to_string(year) + '-';

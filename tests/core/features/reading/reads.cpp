@@ -13,6 +13,7 @@
 #include "core/sync/edits.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
+#include "core/sync/session.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "tests/core/features/desk.h"
@@ -41,6 +42,44 @@ struct Reads : testing::Test, support::Desk {
 };
 
 }  // namespace
+
+// One was read and the other is being read when they turn out to be the same work.
+TEST_F(Reads, OfCopiesThatWereMatchedLateGoForGoodAndLeaveTheStatusToTheReader) {
+  service::Account& account = *core.accounts.current();
+  const Id first = add_book({{"title", "Emma"}}), second = add_book({{"title", "Emma, annotated"}});
+  features::set_reading_status(account, clock, first, model::Shelf::read);
+  const Id finish = cache().entity_state(first.text()).fields.at("finished_at").op_id;
+  clock.advance(std::chrono::days(30));
+  features::set_reading_status(account, clock, second, model::Shelf::reading);
+  const auto hear = [&](model::SyncOp op, const char* replica) {
+    op.op_id = Id::random();
+    op.hlc = model::Hlc{clock.unix_ms(), 0, replica}.text();
+    cache().apply_remote({&op, 1}, "");
+  };
+  for (const Id& copy : {first, second})
+    hear(core::sync::set_field("book", copy.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}),
+         "api");
+  EXPECT_EQ(text(get(client.workReads(work))), "?/2023-11-14* ");
+  EXPECT_EQ(text(get(client.removeReadingSession(work, Id()))), "");
+
+  // A computer that hasn't heard of that stores the read when it gives the copy another status.
+  hear(core::sync::create_session({finish, work, "manual", first, {}, "2023-11-14"}), "laptop");
+  EXPECT_EQ(text(get(client.workReads(work))), "");
+  clock.advance(std::chrono::minutes(1));
+  features::set_reading_status(account, clock, first, model::Shelf::want_to_read);
+  EXPECT_EQ(features::standing(account, work).reading.status, model::Shelf::want_to_read);
+}
+
+TEST_F(Reads, AndANoteThatReplacesAnotherDoSoOnACopyWhoseDeletionCanBeUndone) {
+  const json::Value link = json::Value::Object{{"work_id", work.text()}};
+  const Id copy = add_book({{"title", "Emma"}, {"catalog_link", link}}),
+           hidden = add_book({{"title", "Emma"}, {"catalog_link", link}});
+  get(client.setBookPrivateNote(copy, "Dull"));
+  const auto toast = get(clients.undo->deleteBooksUndoable({hidden}, false));
+  EXPECT_EQ(get(client.setBookPrivateNote(copy, "Lovely")).private_note, "Lovely");
+  get(clients.undo->undo(toast.id));
+  EXPECT_EQ(get(client.bookPersonal(hidden)).private_note, "Lovely");
+}
 
 TEST_F(Reads, OfAWorkWithoutACopyPutItOnTheShelf) {
   EXPECT_EQ(text(get(client.workReads(work))), "");
