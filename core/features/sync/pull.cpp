@@ -83,10 +83,10 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
   for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
     if (!cache.is_news(op)) continue;
     is_seen_to = is_seen_to || is_edit_elsewhere(cache, op);
-    if (!is_seen_to || here.speaks) {
+    if (!is_seen_to || (here.speaks && !here.is_new)) {
       if (may_link_highlights(op)) all.push_back(owed(OwedKind::lost_highlights));
-      if (!here.is_new && may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
-      if (!here.is_new && names_book(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
+      if (may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
+      if (names_book(op)) all.push_back(owed(OwedKind::returned_book, op.entity_id));
     }
     const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
     if (!is_deletion && op.field != "catalog_link") continue;

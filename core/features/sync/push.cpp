@@ -31,6 +31,8 @@ std::vector<cache::Owed> owed_after_sending(const service::Account& account, Bat
   std::vector<cache::Owed> all = sent_words(account, batch);
   for (const SyncOp& op : batch) {
     if (may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
+    if (op.entity == "highlight" && op.kind == model::OpKind::create && op.value["book_id"].is_null())
+      all.push_back(owed(OwedKind::lost_highlights));
     if (op.entity == "book" && op.kind == model::OpKind::delete_)
       all.push_back(owed(OwedKind::deleted_book, op.entity_id));
   }
