@@ -35,7 +35,8 @@ const formulas = (() => {
     [qvl=between] { padding-inline: 0.25em; }
     [qvl=comma] { padding-inline-end: 0.25em; }
     [qvl=large] { font-size: 140%; line-height: 1.2; padding-inline: 0.1em; }
-    annotation, annotation-xml, maction > :not(:first-child), [qvl=drawn] { display: none; }
+    annotation, annotation-xml, maction > :not(:first-child) { display: none; }
+    [qvl=drawn] { font-size: 0; }  /* so a quote has it */
     mphantom { visibility: hidden; }
     menclose { border: 1px solid; padding: 0.1em; }
     ${spaces.map((width) => `mspace[width="${width}"] { padding-inline-start: ${width}; }`).join(" ")}
@@ -162,8 +163,8 @@ const formulas = (() => {
   const stretch = (row, open, close) => {
     if ([open, close].some((end) => end && end.fence.parentNode !== row)) return;  // one bears an exponent
     const held = document.createRange(), around = document.createElementNS(namespace, "mrow");
-    open ? held.setStartAfter(open.fence) : held.setStart(row, 0);
-    close ? held.setEndBefore(close.fence) : held.setEnd(row, row.childNodes.length);
+    open ? held.setStartBefore(open.fence) : held.setStart(row, 0);
+    close ? held.setEndAfter(close.fence) : held.setEnd(row, row.childNodes.length);
     if (![...row.querySelectorAll(high)].some((part) => held.intersectsNode(part))) return;
     held.surroundContents(around);
     enclose(around, open?.sign ?? "", close?.sign ?? "");

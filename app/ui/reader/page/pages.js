@@ -93,8 +93,8 @@ const pages = (() => {
     },
 
     countAll: () => {
+      root.style.setProperty(along(), `${step()}px`, "important");  // or it is as long as with the letters before
       const {scrollWidth, scrollHeight} = document.scrollingElement ?? root;
-      root.style.setProperty(along(), `${step()}px`, "important");
       count = Math.max(1, Math.ceil(((isVertical ? scrollHeight : scrollWidth) - 2) / step()));
       while (count > 1 && isEmpty(count - 1)) --count;  // nobody turns to what an empty paragraph leaves at the end
       // The last column ends before its page does; the window scrolls to whole pages only.

@@ -987,6 +987,15 @@ TEST_F(Paginator, ASelectionLeavesOutHowItsWordsAreRead) {
   EXPECT_EQ(copied().text(), "毎朝、新聞を読む。Erzählung");
 }
 
+TEST_F(Paginator, ASelectionHasTheHighBracketsOfAFormula) {
+  write(
+      "<p><math xmlns='http://www.w3.org/1998/Math/MathML'><mo>[</mo><mn>0</mn><mo>,</mo><mfrac><mn>1</mn><mn>2</mn>"
+      "</mfrac><mo>)</mo></math> is half open</p>");
+  show("chapter");
+  EXPECT_EQ(ask("(getSelection().selectAllChildren(document.querySelector('p')), qvl.selection().text)"),
+            R"("[0,\n1\n2\n) is half open")");
+}
+
 TEST_F(Paginator, ASelectionLeavesOutTheNumbersOfNotes) {
   static constexpr const char* cases[][2] = {
       {"He left.<a xmlns:e='http://www.idpf.org/2007/ops' e:type='noteref' href='#n'>12</a> She", "He left. She"},
