@@ -199,9 +199,11 @@ const PageText::Letter* PageText::nearest(Point at) const {
     if (isBeside(lines_[i]) && free[isVertical].shared(length) < 0) continue;
     const double beside = along(at, isVertical), above = across(at, isVertical);
     const Range room = along(paragraphs_[paragraphOf_[i]], isVertical);  // beside a short line it is its own
+    // Who begins a little beside a line means it, also where a title makes the paragraph beside it as wide as both.
+    const double away = std::min(room.away(beside), std::max(length.away(beside) - height.length() / 2, 0.0));
     // Rather along the line. Where two boxes overlap, the one whose middle is nearer.
-    const double distance = std::hypot(room.away(beside), 8 * height.away(above)) +
-                            0.02 * (length.away(beside) + std::abs(above - height.middle()));
+    const double distance =
+        std::hypot(away, 8 * height.away(above)) + 0.02 * (length.away(beside) + std::abs(above - height.middle()));
     if (distance < least) least = distance, nearest = i;
   }
   const Letter* found = nullptr;

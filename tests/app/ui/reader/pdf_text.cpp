@@ -131,6 +131,15 @@ TEST(PageText, ASelectionEndsOnTheLineBesideWhichTheMouseIsReleased) {
     EXPECT_EQ(text.part(text.between(from, to)), selected) << to.x << ", " << to.y;
 }
 
+TEST(PageText, ASelectionBeginsALittleBesideItsLineAlsoBelowATitleOverBothColumns) {
+  PdfText page;
+  write(page, "A title over both columns", {0, 0}, {10, 0}, 10);
+  for (const double x : {0.0, 120.0})
+    for (int line = 1; line < 12; ++line) write(page, x == 0 ? "left" : "right", {x, 15.0 * line}, {10, 0}, 10);
+  const PageText text(page);
+  EXPECT_EQ(text.part(text.between({117, 80}, {168, 80})), "right");
+}
+
 TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
   PdfText page;
   double y = 10;
