@@ -257,7 +257,9 @@ void Windows::show() { inside_->main->show(); }
 void Windows::come_forward() {
   show();
   const int answered = QGuiApplication::platformName() == "xcb" ? 200 : 500;  // Wayland may make the window anew first
-  QTimer::singleShot(answered, inside_->main->widget(), [this] { show(); });
+  QTimer::singleShot(answered, inside_->main->widget(), [this] {
+    if (inside_->main->widget()->isVisible()) show();  // else the reader has closed it by now
+  });
 }
 
 void Windows::open(AppModel& root, WidgetRefresher* widgets) {

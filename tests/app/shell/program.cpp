@@ -436,10 +436,11 @@ TEST(Program, ShowsWhatItAsksAtTheEndAndStaysForWhoOpensABookMeanwhile) {
       service.go_away();
       open_book(folder.path);
       await_sight("Importing 0 of 1");
+      window("Quarrendel")->close();
       bool is_settled = false;  // a window that comes forward asks for it twice
       QTimer::singleShot(1000, [&] { is_settled = true; });
       await([&] { return is_settled; });
-      window("Quarrendel")->close();
+      EXPECT_FALSE(window("Quarrendel"));
       pages->close();
       await_sight("Keep Importing");
 

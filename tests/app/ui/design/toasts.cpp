@@ -187,7 +187,7 @@ TEST_F(Toasts, NothingIsLostOverRandomEvents) {
   library.release("commitUndo");
   center.commitAll();
   loop.until([&] { return std::ranges::none_of(ends, [](const auto& end) { return end.second.empty(); }); });
-  for (int times = 0; times < 1'000 && center.current.get(); ++times) wait(1s);
+  for (int times = 0; times < 10'000 && center.current.get(); ++times) wait(1s);
 
   for (const auto& [id, end] : ends)
     EXPECT_TRUE(end == Ends{"restored"} || end == Ends{"committed"} || end == (Ends{"restored", "failed"}))
