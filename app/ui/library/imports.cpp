@@ -79,12 +79,14 @@ void Imports::choose() {
 
 void Imports::next() {
   if (waiting_.empty()) {
-    if (const Count& count = *importing.peek(); count.known > 0 && count.total > 1)
-      library_.toasts.info(
-          "Already in your library: " + std::to_string(count.known) + " of " + counted(count.total, "file") + ".",
-          "import-known");
-    else if (count.known == 0 && total_ > 1)
-      tellAdded(library_, total_ - failed.peek().size());
+    if (const Count& count = *importing.peek(); count.known > 0 && count.total > 1) {
+      const std::string added = count.added > 0 ? "Added " + counted(count.added, "book") + ". " : "";
+      library_.toasts.info(added + "Already in your library: " + std::to_string(count.known) + " of " +
+                               counted(count.total, "file") + ".",
+                           "import-known");
+    } else if (count.known == 0 && total_ > 1) {
+      tellAdded(library_, count.added);
+    }
     return ended();
   }
   // Somebody else may be signing in.
@@ -109,7 +111,10 @@ void Imports::next() {
              const bool isKnown = done && done->deduplicated && !file.tries;
              if (done && total_ == 1)
                isKnown ? tellKnown(library_, done->book_id) : tellAdded(library_, 1, done->book_id);
-             importing.edit([&](auto& count) { ++count->done, count->percent = 0, count->known += isKnown; });
+             importing.edit([&](auto& count) {
+               ++count->done, count->percent = 0;
+               count->known += isKnown, count->added += done && !isKnown;
+             });
              // A book that was added comes into the library with a sync, whose few words wait behind the next file.
              if (!refresh_.isRunning())
                refresh_.start(refreshPause, [this] { library_.sync.background(std::chrono::seconds(30), [] {}); });

@@ -28,6 +28,7 @@ class Imports {
     bool waits = false;        // for the service
     std::uint8_t percent = 0;  // of the file that is being sent
     std::uint32_t known = 0;   // whose books were here before
+    std::uint32_t added = 0;
     bool operator==(const Count&) const = default;
   };
   struct Failed {

@@ -72,6 +72,7 @@ TEST_F(ImportsTest, SayWhichBooksWereHereBefore) {
   };
   EXPECT_EQ(told(given), "");
   EXPECT_EQ(told(given), "Already in your library: 2 of 2 files.");
+  EXPECT_EQ(told({given[0], files(1)[0], files(1)[0]}), "Added 2 books. Already in your library: 1 of 3 files.");
   EXPECT_EQ(told({given[0]}), "“file 1” is in your library already.");
   library.toasts.performAction();
   EXPECT_EQ(opened, std::vector{fakes.library.books[3].id});
