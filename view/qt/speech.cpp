@@ -364,9 +364,10 @@ void Speech::update() {
     if (surface.kind() == SurfaceKind::sheet && surface.accessibleName() != name)
       surface.setAccessibleName(name);  // each tells a change
     // A page that comes up says its title, unless the keys have moved with it: to its row in the sidebar. A window that
-    // opens is called by its own name first, when it comes to the front.
-    const std::pair now(heading->born, heading->said.label),
-        before = surface.isActiveWindow() ? std::exchange(title_, now) : now;
+    // opens is called by its own name first, when it comes to the front: isActiveWindow() says so too early on
+    // Wayland.
+    const bool isInFront = QApplication::activeWindow() == surface.window() || surface.windowType() == Qt::Popup;
+    const std::pair now(heading->born, heading->said.label), before = isInFront ? std::exchange(title_, now) : now;
     const bool says = untitled_ ? now != before : !moved && now.second != before.second;
     const bool is_said = std::ranges::count(announced_, now.second) ||  // it may be live
                          opens() || (before.second.empty() && surface.windowTitle().toStdString() == now.second);
