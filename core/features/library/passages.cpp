@@ -55,7 +55,7 @@ std::string text_of_epub(const std::filesystem::path& path, const core::Stop& st
   return text;
 }
 
-std::string text_of_mobi(const std::filesystem::path& path, const core::Stop& stop) {
+std::optional<std::string> text_of_mobi(const std::filesystem::path& path, const core::Stop& stop) {
   const std::string file = core::read_file(path, formats::input_file.most);
   const mobi::Info info = mobi::read(file);
   if (info.encrypted) return {};
@@ -64,8 +64,8 @@ std::string text_of_mobi(const std::filesystem::path& path, const core::Stop& st
   return letters_of(convert::plain_text(mobi::decode_text(html, info.text_encoding)));
 }
 
-// Empty for one that can't be read, such as a PDF.
-std::string letters_in(service::Account& account, const Blob& file, const core::Stop& stop) try {
+// Nothing for one that can't be read, such as a PDF.
+std::optional<std::string> letters_in(service::Account& account, const Blob& file, const core::Stop& stop) try {
   const auto path = account.cache->blob_path(file.hash);
   if (!path) return {};
   const auto format = formats::sniff_format(core::read_start(*path, 4096));
@@ -101,10 +101,12 @@ std::optional<Id> named_in_file(const service::Account& account, std::span<const
 
 // "Emma" for "Emma: A Novel", unless another book is like it, too, be it a deleted one. A copy is no other book.
 std::optional<Id> only_likeness(const service::Account& account, const Match& match, std::span<const Id> books,
-                                const model::BookMetadata& names) {
+                                std::optional<MatchIndex>& deleted, const model::BookMetadata& names) {
   const auto found = match.sign() == Match::likeness ? account.cache->book(match.any()) : std::nullopt;
   if (!found) return {};
-  std::vector<model::BookSummary> others = account.cache->deleted_books();
+  if (!deleted) deleted.emplace(account.cache->deleted_books());  // once, since there may be thousands
+  std::vector<model::BookSummary> others;
+  if (deleted->match(names)) others = account.cache->deleted_books();
   for (const Id& book : books)
     if (auto other = account.cache->book(book)) others.push_back(*std::move(other));
   const MatchIndex same(std::span(&*found, 1));
@@ -124,6 +126,7 @@ struct Search {
   std::optional<Id> named, found;
   std::size_t standing = 0, rank = 0;  // of `found`: pieces in its text, and its place among what the names propose
   bool has_named_text = false;
+  bool is_sure = false;     // more than a likeness says that it is `named`
   std::string note, state;  // for `in_vain`: of what is asked, and of the texts that there are
 
   bool is_most(std::size_t count) const { return count * 4 >= pieces.size() * 3; }
@@ -166,6 +169,7 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
   const Notes before = read_notes(account);
   std::vector<Search> searches(asked.size());
   std::map<Id, Text> texts;
+  std::optional<MatchIndex> deleted;
   for (std::size_t i = 0; i < asked.size(); ++i) {
     core::check(stop);
     Search& search = searches[i];
@@ -175,7 +179,8 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
     if (!asked[i].has_namesake) {
       search.named = match.sure();
       if (!search.named) search.named = named_in_file(account, books, asked[i].names);
-      if (!search.named) search.named = only_likeness(account, match, books, asked[i].names);
+      search.is_sure = search.named.has_value();
+      if (!search.named) search.named = only_likeness(account, match, books, deleted, asked[i].names);
     }
     if (search.pieces.empty()) continue;
 
@@ -203,10 +208,12 @@ std::vector<std::optional<Id>> find_books(service::Account& account, const Match
     const auto& [book, text] = *one;
     const auto is_settled = [](const auto& asked) { return asked.first->is_settled(asked.second); };
     if (std::ranges::all_of(text.asked_by, is_settled)) continue;
-    const std::string letters = letters_in(account, text.file, stop);
+    const auto letters = letters_in(account, text.file, stop);
     for (const auto& [search, rank] : text.asked_by) {
-      if (letters.size() < least_text && search->named == book) search->has_named_text = false;
-      search->see(book, count_in(letters, search->pieces), rank);
+      // Passages of "Dune" are not those of "Dune: The Graphic Novel", though that has few words or none.
+      const bool can_tell = letters && (letters->size() >= least_text || !search->is_sure);
+      if (!can_tell && search->named == book) search->has_named_text = false;
+      search->see(book, count_in(letters.value_or(""), search->pieces), rank);
     }
   }
 

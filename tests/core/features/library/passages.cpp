@@ -135,6 +135,13 @@ TEST_F(Clippings, OfSingleWordsGoToTheOnlyBookThatIsCalledSoButForASubtitle) {
   EXPECT_EQ(book_of("Brief", "Lanes"), std::nullopt);
 }
 
+TEST_F(Clippings, OfANovelAreOfNoPictureBookThatIsOnlyCalledLikeIt) {
+  import(local::sample::epub("Streets: The Graphic Novel", "Ada Ek", {{"One", {"Crash!"}}}));
+  EXPECT_EQ(book_of(english.substr(0, 150), "Streets"), std::nullopt);
+  const Id book = import(epub("Streets", english));
+  EXPECT_EQ(book_now(english.substr(0, 150)), book);
+}
+
 TEST_F(Clippings, OfADeletedBookGoToACopyOfItAndToNoneThatIsOnlyLikeIt) {
   const Id book = import(epub("Streets", english));
   import(epub("Streets: An Atlas", german));
