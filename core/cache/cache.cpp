@@ -31,9 +31,14 @@ std::string prepare(core::Database& database, const std::filesystem::path& path)
   core::Transaction transaction(database);
   write_meta(database, meta::replica_id, id);
   write_meta(database, meta::replica_file, here);
-  if (known)  // the service takes edits only from the replica that stamped them
+  if (known) {  // the service takes edits only from the replica that stamped them
+    database.run(
+        "UPDATE fields SET hlc = replace(hlc, ?1, ?2) "
+        "WHERE (entity_id, op_id) IN (SELECT entity_id, op_id FROM pending_ops)",
+        *known, id);
     database.run("UPDATE pending_ops SET hlc = replace(hlc, ?1, ?2), body = replace(body, hlc, replace(hlc, ?1, ?2))",
                  *known, id);
+  }
   transaction.commit();
   return id;
 }

@@ -171,5 +171,6 @@ TEST_F(Schema, ACopyOfALibraryGoesByANameOfItsOwnAndSoDoItsWaitingEdits) {
     const auto waiting = library.pending_batch(2).ops;
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(core::sync::validate_client_op(waiting[0], name, clock.unix_ms()), std::nullopt);
+    EXPECT_EQ(library.entity_state(waiting[0].entity_id).fields.at("title").hlc.text(), waiting[0].hlc);
   }
 }
