@@ -32,7 +32,7 @@
 //   1. The book "A Diary" is finished on 2024-03-10, with the note "Lovely". Its fields say so.
 //   2. It is deleted: now the work that it leaves says so (`leave_with_works`).
 //   3. It is added again: the new book says so (`take_up_left_works`).
-//   4. That is matched to a work which a shelf has as read on 2022-05-01, "Dull, at school" (`settle_match`). Its
+//   4. That is matched to a work which a shelf has as read on 2022-05-01, "Dull, at school" (`standing`). Its
 //      fields go on telling of that read, a session tells of the other, and the note is "Lovely\n\nDull, at school".
 //
 // Fields tell of one finished read only; each further one is a session.
@@ -362,8 +362,9 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> leav
 void take_up_left_works(const service::Account& account, std::span<const Id> come) {
   const cache::Cache& cache = *account.cache;
   std::map<Id, model::BookSummary> left;  // by what they have left
+  std::set<Id> gone;                      // also where the reader has taken all of that back
   for (model::BookSummary& book : cache.deleted_books()) {
-    const Id work = work_left_by(book.id);
+    const Id work = *gone.insert(work_left_by(book.id)).first;
     const auto state = book.work_id ? std::nullopt : cache.shelved_work(work);
     if (state && (core::sync::text_of(*state, "reading_status") || !cache.reading_sessions({&work, 1}).empty()))
       left.emplace(work, std::move(book));
@@ -374,7 +375,7 @@ void take_up_left_works(const service::Account& account, std::span<const Id> com
   for (const Id& id : come) {
     if (auto book = cache.book(id)) {
       books.push_back(*std::move(book));
-    } else if (const auto work = cache.shelved_work(id); work && !left.contains(id)) {
+    } else if (const auto work = cache.shelved_work(id); work && !gone.contains(id)) {
       const auto about = core::sync::read_snapshot(*work);
       if (!about) continue;
       books.emplace_back().id = id;

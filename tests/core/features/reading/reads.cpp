@@ -10,6 +10,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
 #include "core/interface/undo.h"
+#include "core/json/codec.h"
 #include "core/sync/edits.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
@@ -490,6 +491,21 @@ TEST_F(History, AWorkIsWantedAgainWhileTheDeletionOfItsCopyCanStillBeUndone) {
   EXPECT_EQ(status(), "want_to_read*");
   get(clients.undo->commitUndo(toast.id));
   EXPECT_EQ(status(), "want_to_read*");
+}
+
+TEST_F(History, ABookThatWasDeletedTwiceKeepsWhatWasReadTheSecondTime) {
+  live("2024-02-01 delete");
+  std::vector<Id> left;
+  for (const char* const steps : {"2024-02-20 read, 2024-02-21 delete", "2024-03-20 read, 2024-03-21 delete"}) {
+    copy = add_book({{"title", "A Diary"}, {"authors", json::to_value(std::vector<model::Author>{{"Ada Ek"}})}});
+    left.push_back(features::work_left_by(*copy));
+    get(client.setBookPrivateNote(*copy, "Lovely"));
+    live(steps);
+    if (left.size() == 1) get(client.removeReadingSession(left[0], {}));
+  }
+  features::take_up_left_works(account, left);  // as on a computer that slept meanwhile
+  EXPECT_EQ(status(), "read*");
+  EXPECT_EQ(get(client.workReads(left[1])).personal.private_note, "Lovely");
 }
 
 TEST_F(History, ADeletedCopysReadsStayWhenTheOtherIsMatchedAnew) {
