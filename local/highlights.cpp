@@ -274,7 +274,7 @@ class Import {
   // As one more computer of the reader, so that the log checks it.
   void write(std::vector<model::SyncOp> ops) {
     const std::uint64_t now = state_.clock.unix_ms();
-    model::PushOps push{"import", std::move(ops)};
+    model::PushOps push{"worker", std::move(ops)};
     for (model::SyncOp& op : push.ops) {
       op.op_id = Id::at(now);
       op.hlc = model::Hlc{now, stamps_++ % 10'000, push.replica_id}.text();

@@ -29,6 +29,7 @@ void sync_after_change(const Context& context, const Stop& stop) {
 void remove(const Context& context, const Id& book, const api_client::Request& request, const Stop& stop) {
   if (!book) throw not_in_library();
   const auto account = context.core.session.account(stop);
+  take_part(*account);
   try {
     context.service_for(*account).send(Errors::plain, request, stop);
   } catch (const api_client::ApiError& error) {
@@ -45,6 +46,7 @@ void confirm_link_suggestion(const Context& context, const Id& book, const Stop&
   if (!entity) throw not_in_library();
   const auto suggestion = core::sync::catalog_suggestion(*entity);
   if (!suggestion) throw Failure(ErrorCategory::not_found, "There's no suggested match for this book.");
+  take_part(*account);
   context.service_for(*account).ask(Errors::plain, api_client::link_book(book, suggestion->edition_id), stop);
   sync_after_change(context, stop);
 }

@@ -38,6 +38,7 @@ HighlightImport start_highlight_import(const Context& context, std::string bytes
                                     .body = api_client::Body{std::move(type), std::move(bytes)},
                                     .idempotency_key = key};
   const auto account = context.core.session.account(stop);
+  take_part(*account);
   try {
     return context.core.api.ask<HighlightImport>(request, context.credentials(*account, stop), stop).value;
   } catch (const api_client::ApiError& error) {

@@ -129,6 +129,7 @@ Imported import_file(const Context& context, Account& account, const fs::path& p
   // With the size from before the file was read: the upload begins only if it still has it.
   const model::CreateUpload about{hash(path, stop), size, name, std::string(media_type(path, name))};
   if (before) before(about.blake3);
+  take_part(account);
   service::UploadOutcome outcome = upload_once_there_is_room(context, account, path, about, report, stop);
   // The service has not heard of the deletion, which would take the book away again.
   if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id)) {

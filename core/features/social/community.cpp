@@ -10,6 +10,7 @@
 #include "core/features/social/history_import.h"
 #include "core/features/social/inbox.h"
 #include "core/features/social/lists.h"
+#include "core/features/sync/sync.h"
 #include "core/model/social/forms.h"
 
 namespace features {
@@ -105,6 +106,7 @@ class Community final : public interface::CommunityClient {
       valid("import_id", id);
       valid("row_id", row);
       if (work) valid("work_id", *work);
+      take_part(*service.account);
       return service.ask(api_client::fix_import_row(id, row, work));
     });
   }

@@ -5,6 +5,7 @@
 #include "core/api_client/imports.h"
 #include "core/base/files.h"
 #include "core/features/invalid.h"
+#include "core/features/sync/sync.h"
 #include "core/model/social/import_texts.h"
 
 namespace features {
@@ -14,6 +15,7 @@ constexpr std::uint32_t rows_on_page = 200;
 
 template <class T>
 T ask_unless_busy(const Asking& service, const api_client::RequestFor<T>& request, const char* busy) {
+  take_part(*service.account);
   try {
     return service.ask(request);
   } catch (const api_client::ApiError& error) {

@@ -62,9 +62,9 @@ struct Listener {
   const bool is_new, only_listens, speaks;
 };
 
-bool is_edit_elsewhere(const cache::Cache& cache, const model::SyncOp& op) {
+bool is_of_reader(const model::SyncOp& op) {
   const auto stamp = model::Hlc::parse(op.hlc);
-  return stamp && !core::sync::is_from_service({.hlc = *stamp}) && cache.is_news(op);
+  return stamp && !core::sync::is_from_service({.hlc = *stamp});
 }
 
 // What is still to be done once all pages are here. The computer on which the reader edits next sees to all that came
@@ -82,7 +82,7 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
   bool is_seen_to = here.is_new;
   for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
     if (!cache.is_news(op)) continue;
-    is_seen_to = is_seen_to || is_edit_elsewhere(cache, op);
+    is_seen_to = is_seen_to || is_of_reader(op);
     if (!is_seen_to || (here.speaks && !here.is_new)) {
       if (may_link_highlights(op)) all.push_back(owed(OwedKind::lost_highlights));
       if (may_move_a_work(op)) all.push_back(owed(OwedKind::status, op.entity_id));
@@ -122,7 +122,6 @@ void pull(SyncPass& pass) {
     if (!cache.get_meta(cache::meta::speaks)) cache.set_meta(cache::meta::only_listens, "1");
     if (cache.is_empty()) load_snapshot(pass);
   }
-  const Listener here(cache);
   SaidApart apart(pass.account);
 
   using Page = std::shared_ptr<model::SyncPage>;
@@ -170,7 +169,7 @@ void pull(SyncPass& pass) {
       });
 
     pass.edit([&] {  // a note that was stored in between would take the place of one that comes in
-      auto owed = owed_after_page(cache, page->ops, here);
+      auto owed = owed_after_page(cache, page->ops, Listener(cache));  // the reader may act meanwhile
       std::ranges::move(apart.see(page->ops), std::back_inserter(owed));
       const cache::Applied applied = cache.apply_remote(page->ops, page->next_cursor, owed);
       pass.result.pulled += applied.applied;

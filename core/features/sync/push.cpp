@@ -48,7 +48,7 @@ void send(SyncPass& pass, Batch batch) {
        .idempotency_key = key_of(cache.push_generation(), batch)});
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
-  cache.delete_meta(cache::meta::only_listens);
+  take_part(pass.account);
   cache.set_meta(cache::meta::speaks, "1");
   cache.ack_pushed(ids, owed_after_sending(pass.account, batch));
   pass.result.pushed += answer.accepted;

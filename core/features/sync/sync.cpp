@@ -7,6 +7,7 @@
 #include "core/base/base64.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/cache/meta.h"
 #include "core/features/context.h"
 #include "core/features/owed.h"
 #include "core/features/sync/pass.h"
@@ -56,6 +57,8 @@ std::optional<core::Digest> device_id_salt(const cache::Cache& cache) {
   }
   return salt;
 }
+
+void take_part(const service::Account& account) { account.cache->delete_meta(cache::meta::only_listens); }
 
 Sync::Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts,
            core::Workers& edits, Credentials credentials)

@@ -55,6 +55,10 @@ class Sync {
   core::Guarded<std::optional<core::Clock::Time>> not_before_;  // the service asked for a wait
 };
 
+// Before the service is asked to write into the library. This computer then sees to what follows from that, as from an
+// edit that was made here, also where it has only listened until now.
+void take_part(const service::Account& account);
+
 // What the account's e-readers get their ids from; nothing before a pass has brought it.
 std::optional<core::Digest> device_id_salt(const cache::Cache& cache);
 

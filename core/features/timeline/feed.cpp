@@ -7,6 +7,7 @@
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/social/work_shelf.h"
+#include "core/features/sync/sync.h"
 #include "core/interface/timeline.h"
 #include "core/model/social/content.h"
 #include "core/model/social/forms.h"
@@ -72,6 +73,7 @@ class Timeline final : public interface::TimelineClient {
   }
   Call<void> saveQuoteToHighlights(Id quote) override {
     return asking(context_, [=](Service service) {
+      take_part(*service.account);
       service.send({.method = "POST", .address = "/v1/social/quotes/" + valid("quote_id", quote).text() + "/save"});
     });
   }

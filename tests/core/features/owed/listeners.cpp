@@ -30,13 +30,14 @@ constexpr const char *titles[] = {"The Salt Road", "Winter Ferries"}, *works[] =
 
 class Game {
  public:
-  explicit Game(unsigned seed) : dice_(seed) {
+  Game(const fs::path& folder, int day, unsigned seed) : dice_(seed), folder_(folder), world_(folder, day) {
     const auto serve_all = std::move(world_.service.door);
     world_.service.door = [this, serve_all](local::Visit& visit, const std::function<void()>& serve) {
       if (visit.path == "/v1/sync/ops" && pages_left_-- == 0) return visit.answer(502);
       if (visit.path == "/v1/sync/snapshot" && !has_snapshot_) return visit.answer(200, std::string(9 << 20, ' '));
       serve_all(visit, serve);
     };
+    if (day > 0) return;
     desk_.get(desk_->social->saveProfile({"ann", "Ann"}));
     for (const char* title : titles) add(desk_, title);
     for (Computer* one : {&desk_, &train_, &desk_}) one->sync_later();
@@ -78,6 +79,37 @@ class Game {
       }
   }
 
+  void begin() {
+    const std::vector<model::BookSummary> books = desk_.cache().list_books();
+    for (const model::BookSummary& book : books) {
+      desk_.get(desk_->highlights->createHighlight({book.id, "Words of " + book.metadata.title}));
+      desk_.get(desk_->reading->setReadingStatus(book.id, model::Shelf::read));
+    }
+    desk_.get(desk_->core->deleteBooks({books[0].id}));
+    for (int edits = 8; edits > 0; --edits) desk_.sync_later(), try_to_edit(desk_);
+    for (Computer* one : {&desk_, &train_, &desk_}) one->sync_later();
+  }
+
+  // The reader does something at the desk or on a new computer. Gives what all show in the end.
+  Facts go_on(bool is_on_new_one) {
+    Computer laptop(world_, "laptop");
+    laptop.sync_later();
+    Computer& here = is_on_new_one ? laptop : desk_;
+    try_to_edit(here, true);
+    for (int edits = pick(3); edits > 0; --edits) {
+      world_.clock.advance(std::chrono::minutes(1));
+      Computer& next = pick(2) ? here : train_;
+      if (pick(2)) next.sync();
+      try_to_edit(next);
+    }
+    for (int round = 0; round < 3; ++round)
+      for (Computer* one : {&here, &train_, &desk_, &laptop}) one->sync_later();
+    Facts shown = facts_of(here);
+    for (Computer* one : {&train_, &desk_, &laptop}) EXPECT_EQ(difference(shown, facts_of(*one)), "");
+    add_service(here, shown);
+    return shown;
+  }
+
  private:
   unsigned pick(unsigned below) { return dice_() % below; }
   std::string day() { return "2025-0" + std::to_string(1 + pick(9)) + "-1" + std::to_string(pick(9)); }
@@ -92,17 +124,17 @@ class Game {
     here.core.api.send(request, here.core.session.fresh_credential(*here.core.accounts.current(), {}), {});
   }
 
-  void try_to_edit(Computer& here) {
+  void try_to_edit(Computer& here, bool by_service = false) {
     try {
-      edit(here);
+      edit(here, by_service);
     } catch (const core::Failure&) {}  // as of a book that is unknown to the service yet
   }
-  void edit(Computer& here) {
+  void edit(Computer& here, bool by_service) {  // which writes into the library what follows
     const std::vector<model::BookSummary> books = here.cache().list_books();
-    if (books.empty() || pick(12) == 0) return add(here, titles[pick(2)]);
+    if (books.empty() || pick(by_service ? 2 : 12) == 0) return add(here, titles[pick(2)]);
     const model::BookSummary& book = books[pick(books.size())];
     const Id id = book.id, work = book.work_id.value_or(id);
-    switch (pick(12)) {
+    switch (by_service ? 7 + pick(3) : pick(12)) {
       case 0: return here.get(here->reading->setReadingStatus(id, model::Shelf(pick(4))));
       case 1: return here.get(here->reading->setReadingStatus(id, {}));
       case 2: here.get(here->reading_sessions->addReadingSession(work, {}, day(), "", {})); return;
@@ -179,8 +211,8 @@ DELETE FROM sync_ops WHERE seq IN (
   std::mt19937 dice_;
   std::atomic<int> pages_left_ = -1;
   std::atomic<bool> has_snapshot_ = true;
-  const support::Folder folder_;
-  World world_{folder_.path, 0};
+  const fs::path folder_;
+  World world_;
   Computer desk_{world_, "desk"}, train_{world_, "train"};
   Facts shown_;
 };
@@ -191,7 +223,25 @@ TEST(Listeners, ShowWhatWasDecidedElsewhereAndSayNothing) {
   const char* const plays = std::getenv("QVL_PLAYS");
   for (int game = 0; game < (plays ? std::atoi(plays) : 3) && !testing::Test::HasFailure(); ++game) {
     SCOPED_TRACE("QVL_SEED=" + std::to_string(support::seed() + game));
-    Game(support::seed() + game).play(30);
+    const support::Folder folder;
+    Game(folder.path, 0, support::seed() + game).play(30);
+  }
+}
+
+TEST(Listeners, TakePartFromTheFirstThingThatTheirReaderDoes) {
+  const char* const plays = std::getenv("QVL_PLAYS");
+  for (int game = 0; game < (plays ? std::atoi(plays) : 3) && !testing::Test::HasFailure(); ++game) {
+    const unsigned seed = support::seed() + game;
+    SCOPED_TRACE("QVL_SEED=" + std::to_string(seed));
+    const support::Folder folder;
+    const fs::path world = folder / "world", kept = folder / "kept";
+    fs::create_directory(world);
+    Game(world, 0, seed).begin();
+    copy_disk(world, kept);
+    const Facts at_the_desk = Game(world, 1, seed).go_on(false);
+    fs::remove_all(world);
+    copy_disk(kept, world);
+    EXPECT_EQ(difference(at_the_desk, Game(world, 1, seed).go_on(true)), "") << "when done on the new computer";
   }
 }
 
