@@ -14,6 +14,7 @@
 #include "core/features/social/profile_page.h"
 #include "core/features/social/work_shelf.h"
 #include "core/features/stored_pages.h"
+#include "core/features/sync/sync.h"
 #include "core/json/codec.h"
 #include "core/model/social/content.h"
 #include "core/model/social/forms.h"
@@ -281,6 +282,7 @@ class Social final : public interface::SocialClient {
     return asking(context_, [=](Service service) -> std::optional<model::RatingView> {
       valid("work_id", work);
       if (!half_stars) return service.send(api_client::delete_my_rating(work)), std::nullopt;
+      take_part(*service.account);  // a suggested match counts as confirmed, as it does by a review
       return service.ask(api_client::set_my_rating(work, {valid(model::check_rating(*half_stars)), audience}));
     });
   }
@@ -293,6 +295,7 @@ class Social final : public interface::SocialClient {
       model::CreateReview review = draft;
       review.body = valid("body", model::validate_review_body(draft.body)).body;
       if (draft.half_stars) valid(model::check_rating(*draft.half_stars));
+      take_part(*service.account);
       return service.ask(api_client::post_review(
           work, review, service.new_key("review-" + work.text(), attempt, json::encode(review))));
     });

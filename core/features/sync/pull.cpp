@@ -118,8 +118,9 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor()) {
+    const bool is_first = !cache.get_meta(cache::meta::is_new);  // else the reader may have acted since
+    if (is_first && !cache.get_meta(cache::meta::speaks)) cache.set_meta(cache::meta::only_listens, "1");
     cache.set_meta(cache::meta::is_new, "1");
-    if (!cache.get_meta(cache::meta::speaks)) cache.set_meta(cache::meta::only_listens, "1");
     if (cache.is_empty()) load_snapshot(pass);
   }
   SaidApart apart(pass.account);

@@ -84,6 +84,7 @@ class Timeline final : public interface::TimelineClient {
       const auto now = where_it_stands(*service.account, clock, work, {});
       if (now && now->shelf == post.shelf) post.finished_on = now->finished_on;
       post.audience = audience_of_post(service, work, FormerAudience(*service.account->cache, work).get());
+      take_part(*service.account);
       service.ask(api_client::set_work_shelf(work, post));
       has_told_status(*service.account->cache, work);
     });

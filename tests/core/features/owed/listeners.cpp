@@ -8,6 +8,8 @@
 #include "core/api_client/catalog.h"
 #include "core/base/files.h"
 #include "core/cache/meta.h"
+#include "core/features/sync/sync.h"
+#include "core/interface/book_page.h"
 #include "core/interface/community.h"
 #include "core/interface/highlights.h"
 #include "core/interface/reading.h"
@@ -37,7 +39,7 @@ class Game {
       if (visit.path == "/v1/sync/snapshot" && !has_snapshot_) return visit.answer(200, std::string(9 << 20, ' '));
       serve_all(visit, serve);
     };
-    if (day > 0) return;
+    if (day > 0) return;  // it goes on
     desk_.get(desk_->social->saveProfile({"ann", "Ann"}));
     for (const char* title : titles) add(desk_, title);
     for (Computer* one : {&desk_, &train_, &desk_}) one->sync_later();
@@ -120,8 +122,12 @@ class Game {
     here.get(here->core->importFile(file, [](auto) {}));
   }
 
-  void tell(Computer& here, const api_client::Request& request) {
-    here.core.api.send(request, here.core.session.fresh_credential(*here.core.accounts.current(), {}), {});
+  // As by a suggestion that is confirmed.
+  void match(Computer& here, const Id& book, const char* work) {
+    const auto account = here.core.accounts.current();
+    features::take_part(*account);
+    here.core.api.send(api_client::link_book(book, local::sample::id_of("edition", work)),
+                       here.core.session.fresh_credential(*account, {}), {});
   }
 
   void try_to_edit(Computer& here, bool by_service = false) {
@@ -129,7 +135,7 @@ class Game {
       edit(here, by_service);
     } catch (const core::Failure&) {}  // as of a book that is unknown to the service yet
   }
-  void edit(Computer& here, bool by_service) {  // which writes into the library what follows
+  void edit(Computer& here, bool by_service) {  // it is asked, and writes into the library itself
     const std::vector<model::BookSummary> books = here.cache().list_books();
     if (books.empty() || pick(by_service ? 2 : 12) == 0) return add(here, titles[pick(2)]);
     const model::BookSummary& book = books[pick(books.size())];
@@ -154,8 +160,8 @@ class Game {
         here.get(here->reading_sessions->setWorkPrivateNote(local::sample::id_of("work", works[pick(2)]), day()));
         return;
       case 7:
-      case 8: return tell(here, api_client::link_book(id, local::sample::id_of("edition", works[pick(2)])));
-      case 9: return pick(3) ? import(here, book.metadata.title) : tell(here, api_client::unlink_book(id));
+      case 8: return match(here, id, works[pick(2)]);
+      case 9: return pick(3) ? import(here, book.metadata.title) : here.get(here->book_page->unlinkBook(id));
       case 10:
         here.get(here->rate_read->setWorkShelf(local::sample::id_of("work", works[pick(2)]), model::Shelf(pick(4)), {},
                                                "2026-06-01"));
