@@ -199,8 +199,10 @@ const PageText::Letter* PageText::nearest(Point at) const {
     if (isBeside(lines_[i]) && free[isVertical].shared(length) < 0) continue;
     const double beside = along(at, isVertical), above = across(at, isVertical);
     const Range room = along(paragraphs_[paragraphOf_[i]], isVertical);  // beside a short line it is its own
-    // Who begins a little beside a line means it, also where a title makes the paragraph beside it as wide as both.
-    const double away = std::min(room.away(beside), std::max(length.away(beside) - height.length() / 2, 0.0));
+    // Who begins a little beside a line means it, also where a title makes the paragraph beside it as wide as both. A
+    // large letter at the beginning of a chapter is no line.
+    const double slack = length.length() > 2 * height.length() ? height.length() / 2 : 0;
+    const double away = std::min(room.away(beside), std::max(length.away(beside) - slack, 0.0));
     // Rather along the line. Where two boxes overlap, the one whose middle is nearer.
     const double distance =
         std::hypot(away, 8 * height.away(above)) + 0.02 * (length.away(beside) + std::abs(above - height.middle()));

@@ -36,7 +36,7 @@ const formulas = (() => {
     [qvl=comma] { padding-inline-end: 0.25em; }
     [qvl=large] { font-size: 140%; line-height: 1.2; padding-inline: 0.1em; }
     annotation, annotation-xml, maction > :not(:first-child) { display: none; }
-    [qvl=drawn] { font-size: 0; }  /* so a quote has it */
+    [qvl=drawn] { font-size: 0 !important; }  /* so a quote has it */
     mphantom { visibility: hidden; }
     menclose { border: 1px solid; padding: 0.1em; }
     ${spaces.map((width) => `mspace[width="${width}"] { padding-inline-start: ${width}; }`).join(" ")}
@@ -124,7 +124,7 @@ const formulas = (() => {
       position: absolute; left: -1.1em; top: calc(50% - 0.6em); }
     [qvl-open] { display: inline-block; position: relative; padding-inline: 0.5em;
       --open: ${drawing("")}; --close: ${drawing("")}; }
-    [qvl-open]::after { content: ""; position: absolute; inset: 0.1em 0; background: currentColor;
+    [qvl-open]::after { content: ""; position: absolute; inset: 0.1em 0; background: currentColor; pointer-events: none;
       -webkit-mask: var(--open) left / 0.5em 100% no-repeat, var(--close) right / 0.5em 100% no-repeat; }
     ${opening.map((sign, i) => `[qvl-open="${sign}"] { --open: ${drawing(strokes[sign])}; }
       [qvl-close="${closing[i]}"] { --close: ${drawing(strokes[sign], true)}; }`).join(" ")}

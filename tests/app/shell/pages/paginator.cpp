@@ -994,6 +994,10 @@ TEST_F(Paginator, ASelectionHasTheHighBracketsOfAFormula) {
   show("chapter");
   EXPECT_EQ(ask("(getSelection().selectAllChildren(document.querySelector('p')), qvl.selection().text)"),
             R"("[0,\n1\n2\n) is half open")");
+  EXPECT_EQ(
+      ask("(({left, top, height}) => document.caretRangeFromPoint(left + 1, top + height / 2).startContainer.data)"
+          "(document.querySelector('[qvl-open]').getBoundingClientRect())"),
+      "\"[\"");  // where the mouse goes down on it
 }
 
 TEST_F(Paginator, ASelectionLeavesOutTheNumbersOfNotes) {
