@@ -17,7 +17,7 @@ inline constexpr std::string_view newest_in_snapshot = "hlc.snapshot";
 inline constexpr std::string_view newest_known = "hlc.known";  // the same, while the log is read from its start
 inline constexpr std::string_view cursor = "sync.cursor";
 inline constexpr std::string_view is_new = "sync.new";            // until all of the log was read once
-inline constexpr std::string_view only_listens = "sync.listens";  // until the reader has changed anything here
+inline constexpr std::string_view only_listens = "sync.listens";  // "0" once the reader has changed anything here
 inline constexpr std::string_view speaks = "sync.speaks";  // one has, or a status, and what others said isn't settled
 inline constexpr std::string_view push_generation = "sync.push_generation";
 }  // namespace meta

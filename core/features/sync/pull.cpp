@@ -57,7 +57,7 @@ bool names_book(const model::SyncOp& op) {
 struct Listener {
   explicit Listener(const cache::Cache& cache)
       : is_new(cache.get_meta(cache::meta::is_new)),
-        only_listens(cache.get_meta(cache::meta::only_listens)),
+        only_listens(cache.get_meta(cache::meta::only_listens) == "1"),
         speaks(cache.get_meta(cache::meta::speaks)) {}
   const bool is_new, only_listens, speaks;
 };
@@ -104,7 +104,7 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
     // A book may have had several since the last sync.
     if (was) all.push_back(owed(OwedKind::former_work, op.entity_id + ' ' + was.text(), was.text()));
   }
-  if (is_seen_to && !here.speaks) {  // also to what earlier pages had
+  if (is_seen_to && !here.speaks && !here.is_new) {  // also to what earlier pages had
     for (const OwedKind kind : {OwedKind::matched_book, OwedKind::former_work, OwedKind::deleted_book,
                                 OwedKind::returned_book, OwedKind::status})
       cache.strike_out(all_owed(cache, kind));
@@ -118,9 +118,9 @@ std::vector<cache::Owed> owed_after_page(cache::Cache& cache, std::span<const mo
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor()) {
-    const bool is_first = !cache.get_meta(cache::meta::is_new);  // else the reader may have acted since
-    if (is_first && !cache.get_meta(cache::meta::speaks)) cache.set_meta(cache::meta::only_listens, "1");
     cache.set_meta(cache::meta::is_new, "1");
+    if (!cache.get_meta(cache::meta::only_listens) && !cache.get_meta(cache::meta::speaks))
+      cache.set_meta(cache::meta::only_listens, "1");
     if (cache.is_empty()) load_snapshot(pass);
   }
   SaidApart apart(pass.account);

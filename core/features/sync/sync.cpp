@@ -58,7 +58,10 @@ std::optional<core::Digest> device_id_salt(const cache::Cache& cache) {
   return salt;
 }
 
-void take_part(const service::Account& account) { account.cache->delete_meta(cache::meta::only_listens); }
+void take_part(const service::Account& account) {
+  if (account.cache->get_meta(cache::meta::only_listens) != "0")
+    account.cache->set_meta(cache::meta::only_listens, "0");  // kept, since the first pass may be still to come
+}
 
 Sync::Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts,
            core::Workers& edits, Credentials credentials)

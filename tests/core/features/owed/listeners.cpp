@@ -251,4 +251,22 @@ TEST(Listeners, TakePartFromTheFirstThingThatTheirReaderDoes) {
   }
 }
 
+// As who opens a book from its folder, and signs in only then.
+TEST(Listeners, KnowABookAgainThatIsAddedBeforeTheirFirstSync) {
+  const support::Folder folder;
+  World world(folder.path, 0);
+  const fs::path file = folder / "A Diary.epub";
+  core::write_file(file, local::sample::epub("A Diary", "Ada Ek", {{"One", {"Words"}}}));
+  const auto add_to = [&](Computer& here) { return here.get(here->core->importFile(file, [](auto) {})).book_id; };
+  Computer desk(world, "desk"), laptop(world, "laptop");
+  const Id book = add_to(desk);
+  desk.sync_later();
+  desk.get(desk->reading->setReadingStatus(book, model::Shelf::read));
+  desk.get(desk->core->deleteBooks({book}));
+  desk.sync_later();
+  const Id again = add_to(laptop);
+  laptop.sync_later();
+  EXPECT_TRUE(laptop->reading->isRead(again));
+}
+
 }  // namespace player
