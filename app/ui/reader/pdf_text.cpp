@@ -85,6 +85,7 @@ PageText::PageText(PdfText page) : text_(std::move(page.text)) {
     letter.runsBack = way < 0;
   }
   findParagraphs();
+  findRooms();
 }
 
 void PageText::findParagraphs() {
@@ -97,6 +98,28 @@ void PageText::findParagraphs() {
     if (paragraph == paragraphs_.size()) paragraphs_.push_back(lines_[i].box);
     paragraphs_[paragraph] = united(paragraphs_[paragraph], lines_[i].box);
     paragraphOf_.push_back(paragraph);
+  }
+}
+
+// As wide as its paragraph, up to what stands beside the line: a title above the first of two columns is over both.
+void PageText::findRooms() {
+  for (std::size_t i = 0; i < lines_.size(); ++i) {
+    const auto& [box, isVertical] = lines_[i];
+    rooms_.push_back(box);
+    if (paragraphs_[paragraphOf_[i]] == box) continue;
+    const Range own = along(box, isVertical), height = across(box, isVertical);
+    Range free{-HUGE_VAL, HUGE_VAL};
+    for (std::size_t j = 0; j < lines_.size(); ++j) {
+      const Range other = along(lines_[j].box, isVertical);
+      if (paragraphOf_[j] == paragraphOf_[i] || across(lines_[j].box, isVertical).shared(height) <= 0) continue;
+      if (other.from >= own.to) free.to = std::min(free.to, other.from);
+      if (other.to <= own.from) free.from = std::max(free.from, other.to);
+    }
+    for (std::size_t j = 0; j < lines_.size(); ++j) {
+      const Range other = along(lines_[j].box, isVertical);
+      if (paragraphOf_[j] == paragraphOf_[i] && other.from >= free.from && other.to <= free.to)
+        rooms_[i] = united(rooms_[i], lines_[j].box);
+    }
   }
 }
 
@@ -198,14 +221,10 @@ const PageText::Letter* PageText::nearest(Point at) const {
     const Range length = along(box, isVertical), height = across(box, isVertical);
     if (isBeside(lines_[i]) && free[isVertical].shared(length) < 0) continue;
     const double beside = along(at, isVertical), above = across(at, isVertical);
-    const Range room = along(paragraphs_[paragraphOf_[i]], isVertical);  // beside a short line it is its own
-    // Who begins a little beside a line means it, also where a title makes the paragraph beside it as wide as both. A
-    // large letter at the beginning of a chapter is no line.
-    const double slack = length.length() > 2 * height.length() ? height.length() / 2 : 0;
-    const double away = std::min(room.away(beside), std::max(length.away(beside) - slack, 0.0));
+    const Range room = along(rooms_[i], isVertical);  // beside a short line it is its own
     // Rather along the line. Where two boxes overlap, the one whose middle is nearer.
-    const double distance =
-        std::hypot(away, 8 * height.away(above)) + 0.02 * (length.away(beside) + std::abs(above - height.middle()));
+    const double distance = std::hypot(room.away(beside), 8 * height.away(above)) +
+                            0.02 * (length.away(beside) + std::abs(above - height.middle()));
     if (distance < least) least = distance, nearest = i;
   }
   const Letter* found = nullptr;

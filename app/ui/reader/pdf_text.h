@@ -40,6 +40,7 @@ class PageText {
   icu::UnicodeString joined() const;
   bool endsEarly(const Letter& last) const;
   void findParagraphs();
+  void findRooms();
   const Letter* nearest(view::Point) const;
   const Letter* letterAt(view::Point) const;
   std::uint32_t boundary(view::Point) const;
@@ -48,6 +49,7 @@ class PageText {
   std::vector<Line> lines_;
   std::vector<view::Rect> paragraphs_;
   std::vector<std::size_t> paragraphOf_;  // each line
+  std::vector<view::Rect> rooms_;         // of each line
   std::vector<Letter> letters_;
 };
 
