@@ -101,12 +101,13 @@ void PageText::findParagraphs() {
   }
 }
 
-// As wide as its paragraph, up to what stands beside the line: a title above the first of two columns is over both.
+// A line may fill its paragraph. But a title above the first of two columns makes that as wide as both: then it is as
+// wide as those lines that have room beside the other column.
 void PageText::findRooms() {
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const auto& [box, isVertical] = lines_[i];
-    rooms_.push_back(box);
-    if (paragraphs_[paragraphOf_[i]] == box) continue;
+    rooms_.push_back(paragraphs_[paragraphOf_[i]]);
+    if (rooms_[i] == box) continue;
     const Range own = along(box, isVertical), height = across(box, isVertical);
     Range free{-HUGE_VAL, HUGE_VAL};
     for (std::size_t j = 0; j < lines_.size(); ++j) {
@@ -115,11 +116,13 @@ void PageText::findRooms() {
       if (other.from >= own.to) free.to = std::min(free.to, other.from);
       if (other.to <= own.from) free.from = std::max(free.from, other.to);
     }
+    std::optional<Rect> column;
     for (std::size_t j = 0; j < lines_.size(); ++j) {
       const Range other = along(lines_[j].box, isVertical);
-      if (paragraphOf_[j] == paragraphOf_[i] && other.from >= free.from && other.to <= free.to)
-        rooms_[i] = united(rooms_[i], lines_[j].box);
+      if (j != i && paragraphOf_[j] == paragraphOf_[i] && other.from >= free.from && other.to <= free.to)
+        column = united(column.value_or(box), lines_[j].box);
     }
+    if (column) rooms_[i] = *column;
   }
 }
 
