@@ -142,9 +142,9 @@ TEST(PageText, ASelectionBeginsALittleBesideItsLineAlsoBelowATitleOverBothColumn
 
 TEST(PageText, ASelectionEndsOnAShortLineAlsoWhereItsNumberStandsAtTheMargin) {
   PdfText page;
+  write(page, "3", {190, 36}, {10, 0}, 10);
   for (int line = 0; line < 3; ++line) write(page, "As long as the others", {0, 12.0 * line}, {10, 0}, 10);
   write(page, "end", {0, 36}, {10, 0}, 10);
-  write(page, "3", {190, 36}, {10, 0}, 10);
   const PageText text(page);
   EXPECT_EQ(text.part(text.between({1, 40}, {120, 40})), "end");
 }
