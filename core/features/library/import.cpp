@@ -110,7 +110,7 @@ void keep_copy(const service::Core& core, Account& account, const fs::path& path
     if (can_be_fetched && fs::space(account.folder, unknown).available < size + room_for_edits)
       throw Failure(ErrorCategory::internal, "the disk is nearly full");
     account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
-    // Also where the first sync brings it among all others.
+    // A first sync looks for no returned book among all that it brings.
     account.cache->owe({{owed(OwedKind::lost_highlights, book.text()), owed(OwedKind::returned_book, book.text())}});
     if (!can_be_fetched) account.cache->set_book_pinned(book, true);
   } catch (const std::exception& failure) {
